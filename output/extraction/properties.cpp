@@ -152,6 +152,16 @@ OSErr readValue(MovieAudioExtraction extraction, OSType property, std::uint32_t 
 
 // --- Setting
 
+OSErr setLayout(MovieAudioExtraction extraction, std::uint32_t size, const void* value) {
+  if (!value) logTrouble("MovieAudioExtraction: Setting a NULL channel layout will soon return an error!");
+  if (!ValidateAudioChannelLayout(static_cast<const AudioChannelLayout*>(value), size))
+    return badChannelLayout;
+  const auto* const bytes = static_cast<const std::uint8_t*>(value);
+  extraction->layout.assign(bytes, bytes + size);
+  extraction->isUsualFormat = false;
+  return noErr;
+}
+
 OSErr setFormat(MovieAudioExtraction extraction, const AudioStreamBasicDescription& format) {
   // What a frame holds has to be what it is made of, or buffers would be written beyond their end. Nothing is
   // said yet by a format without channels.
@@ -163,17 +173,12 @@ OSErr setFormat(MovieAudioExtraction extraction, const AudioStreamBasicDescripti
   if (!(format.sampleRate >= 0 && format.sampleRate <= 1e6)) return paramErr;
   extraction->format = format;
   extraction->isUsualFormat = false;
-  return noErr;
-}
-
-OSErr setLayout(MovieAudioExtraction extraction, std::uint32_t size, const void* value) {
-  if (!value) logTrouble("MovieAudioExtraction: Setting a NULL channel layout will soon return an error!");
-  if (!ValidateAudioChannelLayout(static_cast<const AudioChannelLayout*>(value), size))
-    return badChannelLayout;
-  const auto* const bytes = static_cast<const std::uint8_t*>(value);
-  extraction->layout.assign(bytes, bytes + size);
-  extraction->isUsualFormat = false;
-  return noErr;
+  // Who wants one or two channels need not say where they are heard.
+  constexpr AudioChannelLayout usual[]{{audioLayoutMono, 0, 0}, {audioLayoutStereo, 0, 0}};
+  const std::uint32_t channels = format.channelsPerFrame;
+  const bool isKnown = channels == GetAudioChannelCountFromLayout(extraction->layoutOrNull());
+  if (isKnown || channels == 0 || channels > std::size(usual)) return noErr;
+  return setLayout(extraction, sizeof usual[0], &usual[channels - 1]);
 }
 
 OSErr setInsert(MovieAudioExtraction extraction, std::int32_t trackID, const AudioInsert& insert) {

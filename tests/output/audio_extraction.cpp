@@ -229,6 +229,32 @@ TEST_F(AudioExtraction, HasAllChannelsOfSoundThatDoesNotSayWhereTheyAreHeard) {
   }
 }
 
+// Who does not say where its channels are heard has loudspeakers, or one.
+TEST_F(AudioExtraction, GivesOneOrTwoChannelsOfEverySound) {
+  for (const std::uint32_t channels : {1u, 2u, 6u}) {
+    const Track track = addSoundTrack(movie, 44100, channels, 4410, [](std::uint32_t, std::uint32_t channel) {
+      return channel < 2 ? 0.25 : 0;
+    });
+    for (const std::uint16_t wanted : {1, 2}) {
+      SCOPED_TRACE(std::to_string(channels) + " channels as " + std::to_string(wanted));
+      begin();
+      const std::uint32_t size = 2u * wanted;
+      EXPECT_EQ(
+          set('xaud', 'asbd',
+              AudioStreamBasicDescription{44100, 'lpcm', audioIsSigned | audioIsPacked | audioIsNativeEndian,
+                                          size, 1, size, wanted, 16, 0}),
+          noErr);
+      std::int16_t samples[2000] = {};
+      AudioBufferList list{1, {{wanted, sizeof samples, samples}}};
+      std::uint32_t frames = 1000;
+      EXPECT_EQ(MovieAudioExtractionFillBuffer(extraction, &frames, &list, nullptr), noErr);
+      EXPECT_EQ(frames, 1000u);
+      for (std::uint32_t i = 0; i < wanted; ++i) EXPECT_NEAR(samples[500u * wanted + i], 8192, 2) << i;
+    }
+    DisposeMovieTrack(track);
+  }
+}
+
 TEST_F(AudioExtraction, HearsOnlyWhatIsWanted) {
   const auto level = [](double value) { return [=](std::uint32_t, std::uint32_t) { return value; }; };
   const Track first = addSoundTrack(movie, 44100, 1, 44100, level(0.125));
