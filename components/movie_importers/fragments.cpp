@@ -65,12 +65,13 @@ class FragmentImporter : public ImporterState {
     looksInVain_ = hasAdded_ ? 0 : looksInVain_ + 1;
     lookForWriter();
     // Who opens a film that is whole gets it so at once. In one that grows, the last sample waits.
-    if (!isArriving() && !isWritten_ && (std::exchange(isOpening_, false) || isComplete())) {
+    const bool isWhole = !isArriving() && !isWritten_ && (std::exchange(isOpening_, false) || isComplete());
+    if (isWhole) {
       for (auto& [id, track] : tracks_) {
         if (error == noErr && track.isThere()) error = track.finish();
       }
     }
-    if (error == noErr) error = keepLastPicture();
+    if (error == noErr) error = keepLastPicture(isWhole);
     if (!wasChanged) ClearMovieChanged(movie_);
     // A movie that has played all there was goes on there, however long the next fragment took.
     if (waits && GetMovieDuration(movie_) > end) SetMovieTimeValue(movie_, time);
@@ -117,14 +118,15 @@ class FragmentImporter : public ImporterState {
   OpenEdits openEdits;           // of tracks that have no samples yet
 
  private:
-  // Sound that is there already is no reason to show nothing.
-  OSErr keepLastPicture() {
-    TimeValue64 soundEnd = 0;
+  // Sound that is there already is no reason to show nothing. A subtitle often is there long before the pictures
+  // that it belongs to, and the film waits for those.
+  OSErr keepLastPicture(bool isWhole) {
+    TimeValue64 end = 0;
     for (const auto& [id, track] : tracks_) {
-      if (track.isThere() && track.hasSound()) soundEnd = std::max(soundEnd, track.duration());
+      if (track.isThere() && (isWhole || track.hasSound())) end = std::max(end, track.duration());
     }
     GrowingTrack* const pictures = trackWith(openEdits.fillingTrack);
-    return pictures ? pictures->stayUntil(soundEnd) : OSErr{noErr};
+    return pictures ? pictures->stayUntil(end) : OSErr{noErr};
   }
 
   // Recorders write a fragment every few seconds, and some seldom.

@@ -48,7 +48,8 @@ OSType typeOf(Media media) {
 }
 bool isSound(Media media) { return typeOf(media) == 'soun'; }
 
-// It only says when the text before it ends, and begins with the length of its own.
+// It only says when the text before it ends, and begins with the length of its own. Behind the last one it would make
+// the film longer by as much as its writer guessed.
 bool isEmptyText(Media media, const SampleRun& sample) {
   const OSType type = typeOf(media);
   return (type == 'text' || type == 'sbtl') && sample.size <= sizeof(std::uint16_t);
@@ -156,7 +157,7 @@ OSErr GrowingTrack::add(const TrackFragment& fragment) {
   TrackFragment whole = fragment;
   countFrames(media_, mediaScale_, &whole);
   SampleRun& last = whole.runs.back();
-  if (last.duration == 0) {
+  if (last.duration == 0 || isEmptyText(media_, last)) {
     waiting_ = TrackFragment{fragment.trackID, fragment.description, fragment.time, 0, {last}};
     waiting_->runs[0].place = last.end() - last.size;
     waiting_->runs[0].count = 1;
@@ -224,6 +225,7 @@ OSErr GrowingTrack::lengthenLast(TimeValue64 more) {
 OSErr GrowingTrack::addWaiting(const std::optional<std::int64_t>& nextTime) {
   if (!waiting_) return noErr;
   TrackFragment sample = *std::exchange(waiting_, std::nullopt);
+  if (sample.runs[0].duration > 0) return addWhole(sample);
   const TimeValue64 before = lastDuration_;
   const TimeValue64 untilNext = nextTime && sample.time ? *nextTime - *sample.time : 0;
   // Packets of sound are as long as their fellows, also when the next ones are lost.

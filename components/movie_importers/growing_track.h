@@ -31,7 +31,8 @@ class GrowingTrack {
   void lacksSamples() const;
 
   [[nodiscard]] OSErr add(const TrackFragment& fragment);
-  // A last sample without a duration waits for the next fragment. This adds it when none follows.
+  // A last sample without a duration waits for the next fragment, and so does an empty text. This adds it when none
+  // follows, unless it is one.
   [[nodiscard]] OSErr finish();
   // Shows the last picture until this time of the movie, or until more come. TrackEdits::lastUntil does the same
   // for films that are not in fragments.

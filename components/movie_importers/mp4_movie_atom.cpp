@@ -96,21 +96,20 @@ class Conversion {
   Conversion(std::string_view movie, OpenEdits* openEdits) : scale_(movie), openEdits_(openEdits) {
     constexpr std::size_t roomForEdits = 4096;
     made_.reserve(movie.size() + roomForEdits);
-    findSoundEnd(movie);
+    findEnd(movie);
     addAtom('moov', [&] { addAtoms(movie, 1); });
   }
   std::string take() { return std::move(made_); }
 
  private:
-  void findSoundEnd(std::string_view movie) {
+  void findEnd(std::string_view movie) {
     const bool goesOn = !contentsOf(movie, 'mvex').empty();  // in fragments
     int pictureTracks = 0;
     bool isOwn = false;
     forEachAtom(movie, [&](OSType type, std::string_view contents) {
       if (type != 'trak') return true;
       const std::string_view media = contentsOf(contents, 'mdia');
-      if (handlerOf(media) == 'soun')
-        soundEnd_ = std::max(soundEnd_, TrackEdits(contents, scale_).duration());
+      end_ = std::max(end_, TrackEdits(contents, scale_).duration());
       pictureTracks += handlerOf(media) == 'vide' && Versioned(contentsOf(contents, 'tkhd')).flags & enabled;
       isOwn = isOwn || isOwnMedia(media);
       return true;
@@ -118,7 +117,7 @@ class Conversion {
     // Several take turns, and none may cover the next one. Where the library has saved the film its user has
     // chosen when the pictures begin and end.
     fillsTime_ = pictureTracks == 1 && !isOwn;
-    if (!fillsTime_ || goesOn) soundEnd_ = 0;
+    if (!fillsTime_ || goesOn) end_ = 0;
   }
 
   // The library names the handler of the data by its type alone, and others do not.
@@ -228,7 +227,7 @@ class Conversion {
     const bool hasPictures = handlerOf(contentsOf(contents, 'mdia')) == 'vide';
     moreOfFirst_ = hasPictures && fillsTime_ ? edits.firstFromStart() : 0;
     hiddenAfterFirst_ = edits.hiddenAfterFirst();
-    moreOfLast_ = hasPictures ? edits.lastUntil(soundEnd_) : 0;
+    moreOfLast_ = hasPictures ? edits.lastUntil(end_) : 0;
     Versioned header(contentsOf(contents, 'tkhd'));
     header.time();
     header.time();
@@ -315,8 +314,8 @@ class Conversion {
   std::string made_;
   const MovieScale scale_;
   OpenEdits* const openEdits_;
-  // In the new scale; 0: no picture waits for it, or not before all fragments have come.
-  std::uint64_t soundEnd_ = 0;
+  // Of the film, in the new scale; 0: no picture stays until then, or not before all fragments have come.
+  std::uint64_t end_ = 0;
   std::uint64_t trackDuration_ = 0, mediaScale_ = 0;  // of the track that is being converted
   std::uint64_t moreOfFirst_ = 0, moreOfLast_ = 0;    // how much longer its first and last picture are seen
   std::int64_t hiddenAfterFirst_ = 0;                 // samples

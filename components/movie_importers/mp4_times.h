@@ -57,8 +57,8 @@ class TrackEdits {
   // off. They stay unseen: the first one is seen for longer when the last of them lasts longer. Answers how many
   // there are.
   std::int64_t hiddenAfterFirst() const { return hiddenAfterFirst_; }
-  // In most films the sound ends later than the pictures. The last picture stays until then; answers how much
-  // longer its sample has to last in the media.
+  // In most films the sound ends later than the pictures, and subtitles, chapters or a time code can last longer
+  // still. The last picture stays until then; answers how much longer its sample has to last in the media.
   std::uint64_t lastUntil(std::uint64_t end);
   // The last edit of a track that has no samples yet may go on for as long as some come.
   std::optional<OpenEdit> open;

@@ -919,10 +919,18 @@ TEST_F(FilmsFromElsewhere, ShowWhatIsWholeWhereTheyWereCut) {
   }
 }
 
-TEST_F(FilmsFromElsewhere, ShowTheirLastPictureUntilTheSoundEnds) {
+// Whoever cuts a clip out of a film gets subtitles or chapters that last longer than its pictures and sound.
+TEST_F(FilmsFromElsewhere, ShowTheirLastPictureUntilTheyEnd) {
   if (!hasFFmpeg()) GTEST_SKIP();
+  write("text.srt", "1\n00:00:00,500 --> 00:00:04,000\nOne\n\n");
+  write("chapter.txt", ";FFMETADATA1\n[CHAPTER]\nTIMEBASE=1/1\nSTART=0\nEND=4\ntitle=One\n");
+  const std::string plain = " -c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le ",
+                    subtitles = "-i text.srt -map 0 -map 1 -map 2 -c:s mov_text",
+                    chapters = "-i chapter.txt -map 0 -map 1 -map_chapters 2";
   const struct {
-    const char *pictures, *options, *name;
+    const char* pictures;
+    std::string options;
+    const char* name;
     double seconds;
   } cases[] = {
       {"1.8", "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le", "film.mov", 2},
@@ -935,9 +943,14 @@ TEST_F(FilmsFromElsewhere, ShowTheirLastPictureUntilTheSoundEnds) {
        2},
       {"1.8", "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le -movflags frag_keyframe", "film.mov", 2},
       // Its writer lets the sound begin when the first picture does, which was moved.
-      {"1.8", "-c:v libx264 -bf 3 -g 20 -movflags frag_keyframe+empty_moov", "film.mp4", 2.08}};
+      {"1.8", "-c:v libx264 -bf 3 -g 20 -movflags frag_keyframe+empty_moov", "film.mp4", 2.08},
+      {"1.8", subtitles + plain, "film.mov", 4},
+      {"2", subtitles + " -c:v libx264 -bf 3", "film.mp4", 4},
+      {"2", subtitles + plain + "-movflags frag_keyframe", "film.mov", 4},
+      {"2", subtitles + plain + "-movflags frag_keyframe+empty_moov", "film.mov", 4},
+      {"2", chapters + plain, "film.mov", 4}};
   for (const auto& [pictures, options, name, seconds] : cases) {
-    SCOPED_TRACE(std::string(options) + ", " + pictures);
+    SCOPED_TRACE(options + ", " + pictures);
     ASSERT_TRUE(ffmpeg("-f lavfi -i color=red:size=64x48:rate=25:duration=" + std::string(pictures) +
                        " -f lavfi -i sine=440:r=44100:duration=2 " + options + ' ' + name));
     const MovieIn film(name);
