@@ -7,6 +7,7 @@
 #include "foundation/idle_manager.h"
 #include "foundation/movie_list.h"
 #include "foundation/movie_threads.h"
+#include "foundation/movies_error.h"
 #include "foundation/thread_storage.h"
 #include "host/memory.h"
 #include "kinemo/errors.h"
@@ -71,6 +72,7 @@ OSErr EnterMoviesOnThread_priv(std::uint32_t flags) {
   MoviesPerThreadStorage* block = moviesBlock(kmStorageMakePrivate);
   if (!block) return memFullErr;
   if (++block->enterNesting > 1) return noErr;
+  ZeroOutMoviesError();
   block->modeBeforeEntering = KMGetThreadGuardMode();
   if (!(flags & 0x1)) KMSetComponentsThreadMode(1);
   return noErr;
@@ -81,6 +83,7 @@ OSErr ExitMoviesOnThread_priv() {
   if (!block || block->enterNesting == 0) return noMoviesOnThread;
   if (--block->enterNesting > 0) return noErr;
   const std::int32_t mode = block->modeBeforeEntering;
+  ZeroOutMoviesError();
   KMReleasePerThreadStorage(1, kmStorageMakeShared);
   KMSetComponentsThreadMode(mode);
   return noErr;

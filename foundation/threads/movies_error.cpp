@@ -1,33 +1,43 @@
 #include "foundation/movies_error.h"
 
+#include <atomic>
+#include <utility>
+
 #include "foundation/app_globals.h"
 #include "foundation/thread_storage.h"
 #include "host/component_frame.h"
 #include "host/service_role.h"
 
 namespace {
-// The library's own threads share the block of clients that never entered, and would hide their error.
-constinit thread_local std::atomic<OSErr> errorOfServiceThread = noErr;
 
-std::atomic<OSErr>& currentError() {
-  return IsServiceThread() ? errorOfServiceThread : MoviesGetPerThreadStorage()->currentError;
-}
+// Inner code judges by it whether a step has failed. So it is the thread's own, and no other thread changes it.
+constinit thread_local OSErr currentError = noErr;
 
-// The first failure wins, also when two threads that share the block fail at once.
-void keepFirst(std::atomic<OSErr>& place, OSErr error) {
-  OSErr none = 0;
-  place.compare_exchange_strong(none, error);
+// But a thread that has called nothing yet, and only asks, is told what failed on those that share their movies with it.
+// After that nobody else is.
+constinit thread_local bool hasCalled = false;
+constinit std::atomic<std::uint32_t> timesTold = 0;
+constinit thread_local std::uint32_t timesToldBefore = 0;  // when the current error was recorded
+
+// How many sticky errors this thread has recorded.
+constinit thread_local OSErr stickyErrors = 0;
+
+// The first failure wins, also when two threads fail at once.
+bool keepFirst(std::atomic<OSErr>& place, OSErr error) {
+  OSErr none = noErr;
+  return place.compare_exchange_strong(none, error);
 }
 
 // Plug-ins call the library as clients do, and each such call forgets the error: so what was recorded before
-// is put away while a plug-in runs. Without an error, which is nearly always, this costs one look.
+// is put away while a plug-in runs.
 Word putErrorAway() {
-  std::atomic<OSErr>& current = currentError();
-  return current == noErr ? noErr : current.exchange(noErr);
+  hasCalled = true;
+  return std::exchange(currentError, noErr);
 }
 void putErrorBack(Word before) {
-  if (before != Word(noErr)) currentError() = before.to<OSErr>();
+  if (before != Word(noErr)) currentError = before.to<OSErr>();
 }
+
 // The client's procedure calls the library too, which forgets the error. What fails there is not told again.
 void tellClient(const MoviesPerThreadStorage& block, OSErr error) {
   static constinit thread_local bool isTelling = false;
@@ -45,40 +55,61 @@ constexpr ComponentCallFrame frameOfCalls{putErrorAway, putErrorBack};
 
 std::int32_t RSetMoviesError_priv(OSErr error) {
   if (error != noErr) {
-    keepFirst(currentError(), error);
+    hasCalled = true;
+    if (currentError == noErr) {
+      currentError = error;
+      timesToldBefore = timesTold;
+    }
+    if (!IsServiceThread()) keepFirst(MoviesGetPerThreadStorage()->currentError, error);
     if (GetAppGlobals_priv()) {
       MoviesPerThreadStorage* block = MoviesGetPerThreadStorage();
-      keepFirst(block->stickyError, error);
+      if (keepFirst(block->stickyError, error)) ++stickyErrors;
       tellClient(*block, error);
     }
   }
-  return currentError();
+  return currentError;
 }
 
 // What failed in a client's own procedure is its own matter.
-MoviesErrorKeeper::~MoviesErrorKeeper() { currentError() = error_; }
+MoviesErrorKeeper::~MoviesErrorKeeper() { currentError = error_; }
 
-MoviesErrorScope::MoviesErrorScope() {
-  stickyBefore_ = MoviesGetPerThreadStorage()->stickyError;
-  before_ = currentError().exchange(noErr);
-}
+MoviesErrorScope::MoviesErrorScope()
+    : before_(std::exchange(currentError, noErr)), stickyBefore_(stickyErrors) {}
 
 MoviesErrorScope::~MoviesErrorScope() {
-  if (before_ != noErr) currentError() = before_;
+  if (before_ != noErr) currentError = before_;
 }
 
 void MoviesErrorScope::forget() {
   ZeroOutMoviesError();
-  ResetMoviesStickyError(stickyBefore_);
+  // Another thread's failure stays, where both share one.
+  if (stickyErrors != stickyBefore_) ResetMoviesStickyError(noErr);
+  stickyErrors = stickyBefore_;
 }
 
 void RSetInvalidMovie_priv() { RSetMoviesError_priv(invalidMovie); }
 void RSetInvalidTrack_priv() { RSetMoviesError_priv(invalidTrack); }
 void RSetInvalidMedia_priv() { RSetMoviesError_priv(invalidMedia); }
 
-void ZeroOutMoviesError() { currentError() = 0; }
-std::int32_t RGetMoviesError_priv() { return currentError(); }
-OSErr GetMoviesError_priv() { return currentError().exchange(0); }
+void ZeroOutMoviesError() {
+  hasCalled = true;
+  currentError = noErr;
+  if (IsServiceThread()) return;
+  std::atomic<OSErr>& shared = MoviesGetPerThreadStorage()->currentError;
+  if (shared != noErr) shared = noErr;
+}
+
+std::int32_t RGetMoviesError_priv() { return currentError; }
+
+OSErr GetMoviesError_priv() {
+  OSErr error = timesToldBefore == timesTold ? currentError : OSErr{noErr};
+  if (!hasCalled && !IsServiceThread()) {
+    error = MoviesGetPerThreadStorage()->currentError;
+    if (error != noErr) ++timesTold;
+  }
+  ZeroOutMoviesError();
+  return error;
+}
 
 OSErr GetMoviesStickyError_priv() {
   return GetAppGlobals_priv() ? MoviesGetPerThreadStorage()->stickyError.load() : noMoviesOnThread;

@@ -133,7 +133,7 @@ OSErr MovieCopy::copySettings() {
 OSErr pointToItself(Movie movie) {
   const UncountedChanges uncounted(movie);
   constexpr std::uint32_t isSelf = 1;
-  const OSErr stickyBefore = GetMoviesStickyError_priv();
+  MoviesErrorScope steps;
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     Media media = (*(*movie)->tracks[i])->media;
     std::int16_t count = 0;
@@ -146,7 +146,6 @@ OSErr pointToItself(Movie movie) {
     }
     if (error != noErr) return error;
   }
-  // Nothing is there to be found.
-  if (stickyBefore == noErr) ResetMoviesStickyError(stickyBefore);
+  steps.forget();
   return noErr;
 }

@@ -3,6 +3,7 @@
 #include "foundation/aliases.h"
 #include "foundation/data_handlers.h"
 #include "foundation/data_references.h"
+#include "foundation/movies_error.h"
 #include "foundation/open_forks.h"
 #include "host/aliases.h"
 #include "host/contents_lock.h"
@@ -61,8 +62,8 @@ OSErr openResource(OpenedMovie& opened, std::int16_t reference, std::int16_t* id
   FilmVersion version(file);
   if (isFirstMovie(resource)) version.read(resource);
   bool isWhole = false;
-  const OSErr stickyBefore = GetMoviesStickyError_priv();
   for (bool inParts = false;; inParts = true) {
+    MoviesErrorScope attempt;
     PublicMovieReadState state{};
     state.buffer = resource;
     state.parentDataRef = alias;
@@ -72,8 +73,7 @@ OSErr openResource(OpenedMovie& opened, std::int16_t reference, std::int16_t* id
     if (state.buffer != resource) QRMemDisposeHandle(state.buffer);
     // Without memory for all of it, it is read bit by bit.
     if (error != memFullErr || !isWhole) break;
-    ZeroOutMoviesError();
-    ResetMoviesStickyError(stickyBefore);
+    attempt.forget();
   }
   ReleaseResource(resource);
   if (error == noErr && version.contents != 0) rememberVersion(opened.movie(), version);

@@ -79,6 +79,12 @@ TEST(MoviesError, AScopeTellsTheFailuresOfItsStepsOnly) {
   }
   EXPECT_EQ(GetMoviesStickyError(), noErr);
   {
+    MoviesErrorScope steps;
+    onAnotherThread([] { RSetMoviesError_priv(-45); });
+    steps.forget();
+  }
+  EXPECT_EQ(GetMoviesStickyError(), -45) << "which another thread has recorded";
+  {
     const MoviesErrorScope steps;
     RSetMoviesError_priv(-44);
   }
@@ -86,10 +92,22 @@ TEST(MoviesError, AScopeTellsTheFailuresOfItsStepsOnly) {
   ExitMovies();
 }
 
-TEST(MoviesError, ThreadsShareItUnlessTheyEnter) {
+TEST(MoviesError, EachThreadHasItsOwn) {
   RSetMoviesError_priv(-50);
-  onAnotherThread([] { EXPECT_EQ(GetMoviesError(), -50); });
+  onAnotherThread([] {
+    getAtomSize(nullptr, 0);
+    EXPECT_EQ(GetMoviesError(), 0);
+    RSetMoviesError_priv(-52);
+    EXPECT_EQ(GetMoviesError(), -52);
+  });
+  EXPECT_EQ(GetMoviesError(), -50);
+
+  // One that has called nothing yet, and only asks, is told what failed on the others, and nobody else then.
+  RSetMoviesError_priv(-50);
+  for (const OSErr told : {-50, 0}) onAnotherThread([=] { EXPECT_EQ(GetMoviesError(), told); });
   EXPECT_EQ(GetMoviesError(), 0);
+  RSetMoviesError_priv(-51);
+  EXPECT_EQ(GetMoviesError(), -51);
 
   onAnotherThread([] {
     EXPECT_EQ(ExitMoviesOnThread(), -2020);
