@@ -12,6 +12,7 @@
 #include "host/errors.h"
 #include "host/lasting.h"
 #include "host/memory.h"
+#include "host/mutex.h"
 #include "host/pascal_text.h"
 #include "host/system.h"
 #include "kinemo/error_numbers.h"
@@ -114,17 +115,22 @@ OSErr intoBuffer(const std::string& text, std::uint32_t size, char* buffer) {
   return noErr;
 }
 
-Lasting<std::optional<std::string>> networkName;
-Lasting<std::map<std::uint32_t, Handle>> taggedHandles;
+// Guards the two below. Held for no call of anything else.
+Mutex settings;
+Lasting<std::optional<std::string>> networkName GUARDED_BY(settings);
+Lasting<std::map<std::uint32_t, Handle>> taggedHandles GUARDED_BY(settings);
 
 }  // namespace
 
 OSErr networkAppName(std::string* name) {
-  if (!*networkName) {
-    std::string made;
-    if (const OSErr error = fullName(nullptr, &made)) return error;
-    *networkName = made;
+  {
+    const Lock lock(settings);
+    if (*networkName) return *name = **networkName, noErr;
   }
+  std::string usual;
+  if (const OSErr error = fullName(nullptr, &usual)) return error;
+  const Lock lock(settings);
+  if (!*networkName) *networkName = usual;
   *name = **networkName;
   return noErr;
 }
@@ -147,6 +153,7 @@ OSErr KMSSetNetworkAppName(const char* name, std::uint32_t flags) {
     } else if (const OSErr error = fullName(name, &text)) {
       return error;
     }
+    const Lock lock(settings);
     *networkName = text;
     return noErr;
   });
@@ -174,6 +181,7 @@ OSErr KMSVersionToString(std::uint32_t version, std::uint32_t size, char* buffer
 
 OSErr KMSSetTaggedHandle(std::uint32_t tag, Handle handle) {
   return withoutExceptions([&]() -> OSErr {
+    const Lock lock(settings);
     if (handle) {
       (*taggedHandles)[tag] = handle;
     } else {
@@ -183,6 +191,7 @@ OSErr KMSSetTaggedHandle(std::uint32_t tag, Handle handle) {
   });
 }
 OSErr KMSGetTaggedHandle(std::uint32_t tag, Handle* handle) {
+  const Lock lock(settings);
   if (taggedHandles->empty()) return memFullErr;
   const auto found = taggedHandles->find(tag);
   if (!handle || found == taggedHandles->end()) return paramErr;

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <latch>
 #include <string>
+#include <thread>
 
 #include "foundation/atoms.h"
 #include "host/memory.h"
@@ -73,4 +75,29 @@ TEST(MediaTransport, IsTheSecondWordOfTheFirstStream) {
   EXPECT_EQ(KMInsertChild_priv(container, stream, 'mshd', 1, 0, sizeof head, head, nullptr), noErr);
   EXPECT_EQ(KMSGetMediaTransportFromContainer(container, rootAtom, &transport), noErr);
   EXPECT_EQ(transport, OSType{'rtp '});
+}
+
+TEST(IdentityThreads, SetAndReadItAtOnce) {
+  std::latch begin(2);
+  const auto work = [&](char letter) {
+    const std::string own(200, letter);
+    begin.arrive_and_wait();
+    for (int i = 0; i < 20000; ++i) {
+      KMSSetNetworkAppName(own.c_str(), 1);
+      Ptr text = nullptr;
+      ASSERT_EQ(KMSGetNetworkAppName(0, &text), noErr);
+      const std::string name = take(text);
+      EXPECT_EQ(name, std::string(200, name[0])) << "of two texts";
+      const auto tag = static_cast<std::uint32_t>(letter + i % 50 * 256);
+      const auto handle = Word(tag).to<Handle>();
+      Handle found = nullptr;
+      KMSSetTaggedHandle(tag, handle);
+      EXPECT_EQ(KMSGetTaggedHandle(tag, &found), noErr);
+      EXPECT_EQ(found, handle);
+      KMSSetTaggedHandle(tag, nullptr);
+    }
+  };
+  std::thread other(work, 'a');
+  work('b');
+  other.join();
 }
