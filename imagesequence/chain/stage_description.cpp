@@ -25,6 +25,9 @@ OSErr describeStage(const StageImage& image, OwnedHandle* out) {
   if (image.colors) {
     if (const OSErr error = SetImageDescriptionCTable(description, image.colors)) return error;
   }
-  const auto meaning = extensionData(image.source, 'colr');
-  return meaning ? addExtension(description, 'colr', *meaning) : noErr;
+  for (const OSType kept : {OSType{'colr'}, OSType{'fiel'}}) {
+    const auto bytes = extensionData(image.source, kept);
+    if (const OSErr error = bytes ? addExtension(description, kept, *bytes) : OSErr{noErr}) return error;
+  }
+  return noErr;
 }

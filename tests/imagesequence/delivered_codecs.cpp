@@ -80,6 +80,32 @@ TEST(DeliveredCodecs, ReachScreensOfEveryDepthInEveryPlace) {
   }
 }
 
+// The rows of two fields were filmed one after the other.
+TEST(DeliveredCodecs, KeepFieldsApartWhenAnotherCodecScalesThem) {
+  const Canvas rows(60, 40);
+  for (std::int16_t v = 0; v < 40; ++v) {
+    constexpr RGBColor colors[] = {{0xFFFF, 0, 0}, {0, 0, 0xFFFF}};
+    RGBForeColor(&colors[v % 2]);
+    MoveTo(0, v);
+    LineBy(59, 0);
+  }
+  const TestDescription description;
+  std::vector<char> data(20000);
+  ASSERT_EQ(FCompressImage(GetPortPixMap(rows.world), &bounds, 32, 1024, 'rle ', anyCodec, nullptr, 0, 0,
+                           nullptr, nullptr, description, data.data()),
+            noErr);
+  constexpr FieldInformation twoFields{2, 1};
+  ASSERT_EQ(ICMImageDescriptionSetProperty(description, 'idsc', 'fiel', sizeof twoFields, &twoFields), noErr);
+  const Canvas canvas;
+  MatrixRecord lower = identityMatrix;
+  ScaleMatrix(&lower, 0x10000, 0xC000, 0, 0);
+  Sequence sequence(description, canvas.world, &lower);
+  SetDSequenceAccuracy(sequence, 1024);
+  ASSERT_EQ(DecompressSequenceFrameS(sequence, data.data(), description->dataSize, 0, nullptr, nullptr),
+            noErr);
+  for (std::int16_t v = 4; v < 26; ++v) EXPECT_EQ(canvas.at(30, v), v % 2 ? blue : red) << v;
+}
+
 namespace {
 
 // A film whose frames only say what is new: red, then blue below on the right, then green above on the left.
