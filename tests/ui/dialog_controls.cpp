@@ -55,6 +55,18 @@ class DialogControls : public testing::Test {
     while (WaitNextEvent(1 << eventMouseDown | 1 << eventMouseUp, &event, 0)) {
     }
   }
+  static std::string pixelsOf(const Rect& place) {
+    std::string pixels;
+    for (std::int16_t v = place.top; v < place.bottom; ++v) {
+      for (std::int16_t h = place.left; h < place.right; ++h) {
+        RGBColor color{};
+        GetPixel(*(**GetMainDevice()).pixMap, static_cast<std::int16_t>(h + 100),
+                 static_cast<std::int16_t>(v + 100), &color);
+        for (const int part : {color.red, color.green, color.blue}) pixels += static_cast<char>(part >> 8);
+      }
+    }
+    return pixels;
+  }
   std::string textOfItem(std::int16_t item) {
     ControlRef found = nullptr;
     Str255 text{};
@@ -145,18 +157,7 @@ TEST_F(DialogControls, MayGoWhileTheyAreMoved) {
 TEST_F(DialogControls, LookLikeNewOnesAfterEveryChange) {
   constexpr Rect place{10, 10, 54, 210};
   SetThemeWindowBackground(GetDialogWindow(dialog), modelessDialogBackground, true);
-  const auto look = [&] {
-    std::string pixels;
-    for (std::int16_t v = place.top; v < place.bottom; ++v) {
-      for (std::int16_t h = place.left; h < place.right; ++h) {
-        RGBColor color{};
-        GetPixel(*(**GetMainDevice()).pixMap, static_cast<std::int16_t>(h + 100),
-                 static_cast<std::int16_t>(v + 100), &color);
-        for (const int part : {color.red, color.green, color.blue}) pixels += static_cast<char>(part >> 8);
-      }
-    }
-    return pixels;
-  };
+  const auto look = [&] { return pixelsOf(place); };
   for (const std::int16_t kind : {sliderKind, knobKind}) {
     SCOPED_TRACE(kind);
     make(kind, place, 0, 0, 100);
@@ -198,6 +199,26 @@ TEST_F(DialogControls, LookLikeNewOnesAfterEveryChange) {
     DisposeControl(control);
   }
   EXPECT_TRUE(looks[0] == looks[1]);
+}
+
+TEST_F(DialogControls, LeaveNothingWhereTheyWereHidden) {
+  constexpr Rect around{0, 0, 100, 100};
+  DrawDialog(dialog);
+  const std::string before = pixelsOf(around);
+  for (const std::int16_t kind : {sliderKind, knobKind}) {
+    make(kind, {20, 20, 64, 64}, 0, 0, 360);
+    drag({42, 42}, {60, 50});
+    EXPECT_TRUE(pixelsOf(around) != before);
+    HideControl(control);
+    EventRecord update;
+    while (WaitNextEvent(1 << eventUpdate, &update, 0)) {
+      DialogRef updated = nullptr;
+      std::int16_t item = 0;
+      DialogSelect(&update, &updated, &item);
+    }
+    EXPECT_TRUE(pixelsOf(around) == before) << kind;
+    DisposeControl(control);
+  }
 }
 
 TEST_F(DialogControls, DrawWithoutARange) {

@@ -36,7 +36,7 @@ void ChangeControlValue(ControlRef control, std::int32_t value) {
     SetExtendedControlValue(control,
                             static_cast<std::int32_t>(std::max(std::min(changed, maximum), minimum)));
   }
-  drawKnob(control);  // the host has erased all of it
+  DrawOneControl(control);  // within its bounds, which the marks around it leave
   announceDialogControl(control);
 }
 
