@@ -190,6 +190,14 @@ void drawLine(const Rect& line, ConstStr255Param text, ThemeFont font) {
   if (string) DrawThemeTextBox(string, font, &line);
 }
 
+// Each row of the list has a line for the message and one for its details.
+constexpr int lineGap = 4;
+int lineHeight() {
+  FontMetrics font{};
+  GetFontMetrics(&font);
+  return font.ascent + font.descent;
+}
+
 void ErrorLDEF(std::int16_t message, bool selected, Rect* rect, Cell cell, std::int16_t, std::int16_t,
                ListHandle list) {
   const auto* const record = GetListRefCon(list).to<const ErrorDialogRecord*>();
@@ -203,12 +211,11 @@ void ErrorLDEF(std::int16_t message, bool selected, Rect* rect, Cell cell, std::
   EraseRect(rect);
   const Rect icon = rectOf(rect->top + 2, rect->left + 2, rect->top + 18, rect->left + 18);
   plotErrorIcon(error.kind, &icon);
-  FontMetrics font{};
-  GetFontMetrics(&font);
-  const int height = font.ascent + font.descent;
+  const int height = lineHeight();
   const Rect first = rectOf(rect->top, rect->left + 20, rect->top + height, rect->right);
   drawLine(first, error.message, themeCurrentPortFont);
-  const Rect second = rectOf(first.bottom + 4, first.left + 8, first.bottom + 4 + height, rect->right);
+  const Rect second =
+      rectOf(first.bottom + lineGap, first.left + 8, first.bottom + lineGap + height, rect->right);
   drawLine(second, error.details, themeSmallSystemFont);
   SetThemeDrawingState(state, true);
 }
@@ -218,8 +225,8 @@ OSErr makeList(ErrorDialogRecord& record) {
   InsetRect(&view, 1, 1);
   view.right = static_cast<std::int16_t>(view.right - 15);
   const Rect cells = rectOf(0, 0, record.count, 1);
-  const Point size{static_cast<std::int16_t>((view.bottom - view.top) / 4),
-                   static_cast<std::int16_t>(view.right - view.left)};
+  const int room = view.bottom - view.top, rows = std::clamp(room / (2 * lineHeight() + lineGap), 1, 4);
+  const Point size{static_cast<std::int16_t>(room / rows), static_cast<std::int16_t>(view.right - view.left)};
   const ListDefinition definition{ErrorLDEF};
   const OSErr error = CreateCustomList(&view, &cells, size, &definition, GetDialogWindow(record.dialog),
                                        false, false, false, true, &record.list);
