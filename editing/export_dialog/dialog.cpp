@@ -118,6 +118,9 @@ void ExportDialog::NavEventProc(NavMessage message, NavParameters* parameters, W
       if (self.dialog_ && parameters->event && parameters->event->what == eventNull)
         self.hit(static_cast<std::int16_t>(parameters->event->message.to<std::int16_t>() - self.firstItem_));
       break;
+    case navNameEvent:
+      self.updateExtension();
+      break;
     case navTerminateEvent:
       self.dialog_ = nullptr;
       self.panel_ = nullptr;

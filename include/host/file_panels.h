@@ -59,6 +59,7 @@ enum NavMessage : std::int32_t {
   navStartEvent = 2,      // the custom area is there
   navTerminateEvent = 3,
   navUserActionEvent = 4,
+  navNameEvent = 5,  // the name in the panel is about to be used: the caller may set another one
 };
 enum NavUserAction : std::uint32_t { navCancelled = 1, navOpened = 2, navSaved = 3 };
 using NavDialogRef = struct OpaqueNavDialog*;

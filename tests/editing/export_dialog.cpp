@@ -74,6 +74,23 @@ TEST_F(ExportDialogs, ReplaceOnlyWhatStandsForAFormat) {
   KMExportSessionRelease(session);
 }
 
+// Also when the file of that name is to be replaced.
+TEST_F(ExportDialogs, GiveTheExtensionToANameThatIsTyped) {
+  const auto typeName = [](InputScript& user) -> InputScript& {
+    return user.type(45, 'n').type(14, 'e').type(13, 'w').type(keyReturn, '\r');
+  };
+  {
+    InputScript user;
+    typeName(user);
+    EXPECT_EQ(choose("out", film), "new.mov");
+    EXPECT_EQ(KMExportSessionPerform(session, nullptr, nullptr), noErr);
+  }
+  InputScript user;
+  typeName(user).at(1).type(keyEscape, '\x1B').type(keyEscape, '\x1B');
+  EXPECT_EQ(choose("out", film), "-128") << "it asks first";
+  KMExportSessionRelease(session);
+}
+
 TEST_F(ExportDialogs, OfferOnlyTheExporterThatIsGiven) {
   const OwnedInstance movies(OpenDefaultComponent('spit', 'MooV'));
   InputScript user;

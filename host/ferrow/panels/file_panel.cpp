@@ -56,6 +56,9 @@ std::optional<int> entryAfter(char key, int now, int page, int count) {
   }
 }
 
+// Into another folder.
+bool leadsElsewhere(MRStringRef name) { return unitsOf(name).find_first_of(u":/") != std::u16string::npos; }
+
 }  // namespace
 
 std::shared_ptr<OpaqueNavDialog> findPanel(NavDialogRef panel) {
@@ -414,14 +417,17 @@ bool OpaqueNavDialog::accept() {
 }
 
 bool OpaqueNavDialog::acceptName() {
-  const std::u16string wanted = unitsOf(nameInField());
-  const bool leadsElsewhere = wanted.find_first_of(u":/") != wanted.npos;  // into another folder
   FSRef existing;
-  const OSErr found = wanted.empty() || leadsElsewhere ? OSErr{bdNamErr} : find(&existing);
+  OSErr found = findNamed(&existing);
+  if (found == fnfErr || (found == noErr && !isFolder(&existing))) {
+    tellOwner(navNameEvent);
+    if (!dialog_) return false;
+    found = findNamed(&existing);
+  }
   isReplacing_ = found == noErr;
   if (found == fnfErr) return true;
   if (!isReplacing_) {
-    if (!wanted.empty()) tellWhatIsNoName(found, leadsElsewhere);
+    if (MRStringGetLength(name_) > 0) tellWhatIsNoName(found);
     return false;
   }
   if (!isFolder(&existing)) return mayReplace();
@@ -429,15 +435,15 @@ bool OpaqueNavDialog::acceptName() {
   return false;
 }
 
-void OpaqueNavDialog::tellWhatIsNoName(OSErr error, bool leadsElsewhere) const {
+void OpaqueNavDialog::tellWhatIsNoName(OSErr error) const {
   const bool isTooLong = error == errNameTooLong;
   std::int16_t hit = 0;
   showAlert(
       cautionAlert,
       isTooLong ? u"This name is too long." : u"“" + unitsOf(name_) + u"” cannot be the name of a file.",
-      isTooLong        ? u"Choose a shorter one."
-      : leadsElsewhere ? u"Names have no “/” and no “:”. Choose another one."
-                       : u"Choose another one.",
+      isTooLong               ? u"Choose a shorter one."
+      : leadsElsewhere(name_) ? u"Names have no “/” and no “:”. Choose another one."
+                              : u"Choose another one.",
       nullptr, &hit);
 }
 
@@ -449,8 +455,10 @@ bool OpaqueNavDialog::mayReplace() const {
   return hit == 1;
 }
 
-// What has the wanted name already.
-OSErr OpaqueNavDialog::find(FSRef* existing) {
-  const OSErr error = FSMakeFSSpecWithMRString(&folder_, name_, &file_);
+// What has the name in the field already.
+OSErr OpaqueNavDialog::findNamed(FSRef* existing) {
+  const MRStringRef name = nameInField();
+  if (!name || MRStringGetLength(name) == 0 || leadsElsewhere(name)) return bdNamErr;
+  const OSErr error = FSMakeFSSpecWithMRString(&folder_, name, &file_);
   return error == noErr ? FSpMakeFSRef(&file_, existing) : error;
 }

@@ -80,9 +80,9 @@ struct OpaqueNavDialog : ReusedLate<OpaqueNavDialog>, std::enable_shared_from_th
   // Both answer false if the panel stays open.
   bool accept();
   bool acceptName();
-  void tellWhatIsNoName(OSErr error, bool leadsElsewhere) const;
+  void tellWhatIsNoName(OSErr error) const;
   bool mayReplace() const;
-  [[nodiscard]] OSErr find(FSRef* existing);
+  [[nodiscard]] OSErr findNamed(FSRef* existing);
   void serve();
 
   const PanelRequest request_;
