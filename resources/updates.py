@@ -10,7 +10,7 @@
 resource("url ", -19099, b"en")
 
 resource("STR#", -19096, string_list(
-    "Kinemo needs software that is not installed here. It is available from the vendor of Kinemo.",
+    "Kinemo needs software that is not installed here.",
     "Install",
     "Cancel",
     "Tell me when there is newer software",
@@ -33,6 +33,8 @@ resource("STR#", -19096, string_list(
     "There is not enough room for the software.",
     "There is not enough room for the downloads and the software.",
     "You need the rights of an administrator to install software.",
+    "\u201c^0\u201d needs software that is not installed here.",
+    "It is available from the vendor of Kinemo.",
 ))
 
 # The end of an installation.

@@ -116,6 +116,37 @@ TEST_F(MissingSoftware, WhoeverReportsItMaySayWhatIsMissing) {
       << reader.answered[0];
 }
 
+TEST_F(MissingSoftware, TheNoticeNamesTheFilm) {
+  wantToKnow();
+  User reader;
+  const Movie film = NewMovie(0);
+  OwnedHandle title, reference;
+  ASSERT_EQ(makeTextHandle("Wedding", title.out()), noErr);
+  ASSERT_EQ(AddUserDataText(GetMovieUserData(film), title, "\251nam"_code, 1, 0), noErr);
+  const Handle data = NewHandle(0);
+  PtrToHand(&data, reference.out(), sizeof data);
+  const Media media =
+      NewTrackMedia(NewMovieTrack(film, 20 << 16, 20 << 16, 0), 'vide', 600, reference, 'hndl');
+  const OwnedHandle owned(QRMemNewHandleClear(sizeof(ImageDescription)));
+  const auto picture = reinterpret_cast<ImageDescriptionHandle>(Handle{owned});
+  (*picture)->size = static_cast<std::int32_t>(sizeof(ImageDescription));
+  (*picture)->codec = 'zzzz';
+  BeginMediaEdits(media);
+  ASSERT_EQ(AddMediaSample2(media, "abcd", 4, 10, 0, reinterpret_cast<SampleDescriptionHandle>(picture), 1, 0,
+                            nullptr),
+            noErr);
+  EndMediaEdits(media);
+  report('zzzz');
+  RunEventLoop(5);
+  report('yyyy');
+  RunEventLoop(5);
+  ASSERT_EQ(reader.answered.size(), 2u);
+  EXPECT_NE(reader.answered[0].find("Wedding"), std::string::npos) << reader.answered[0];
+  EXPECT_NE(reader.answered[0].find("vendor"), std::string::npos) << "its address is known";
+  EXPECT_EQ(reader.answered[1].find("Wedding"), std::string::npos) << reader.answered[1];
+  DisposeMovie(film);
+}
+
 // It reports what it misses again and again, also behind the notice.
 TEST_F(MissingSoftware, APlayingFilmNeedsOneNotice) {
   wantToKnow();

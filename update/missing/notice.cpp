@@ -1,13 +1,18 @@
 // Telling the user what is missing, and the system's own updater.
 #include <cstdio>
 
+#include "foundation/movie_list.h"
 #include "host/clock.h"
 #include "host/descriptors.h"
 #include "host/drop_error.h"
 #include "host/launching.h"
 #include "host/mirel/mirel.h"
 #include "host/system.h"
+#include "movie/listed_movie.h"
+#include "movie/media_samples.h"
+#include "movie/movie_properties.h"
 #include "movie/process_properties.h"
+#include "movie/records.h"
 #include "update/dialogs/dialogs.h"
 #include "update/links.h"
 #include "update/missing/missing_list.h"
@@ -51,14 +56,52 @@ std::u16string ownMessage(KMAtomContainer list, KMAtom atom) {
   return textForDialog(text);
 }
 
+bool needs(Media media, const StoredDescription& missing) {
+  if (!media) return false;
+  if (missing.type == 'mhlr') return (*media)->handlerDesc.subType == missing.subtype;
+  const OwnedHandle description(QRMemNewHandle(0));
+  const auto sample = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
+  for (std::int32_t i = GetMediaSampleDescriptionCount_priv(media); sample && i > 0; --i) {
+    if (GetMediaSampleDescription_priv(media, i, sample) == noErr && (*sample)->format == missing.subtype)
+      return true;
+  }
+  return false;
+}
+
+// Of the film that needs it; empty when it is no longer open.
+std::u16string nameOfFilmThatNeeds(const StoredDescription& missing) {
+  for (std::int32_t i = 0; i < GetNumMoviesInGlobals_priv(); ++i) {
+    const ListedMovie listed(i);
+    const Movie movie = listed.get();
+    for (std::int32_t track = 0; movie && track < (*movie)->trackCount; ++track) {
+      if (!needs((*(*movie)->tracks[track])->media, missing)) continue;
+      Owned<MRStringRef> name;
+      dropError("empty without one",
+                KMGetMovieProperty_priv(movie, 'moov', 'name', sizeof(MRStringRef), name.out(), nullptr));
+      char text[1024];
+      return name && MRStringGetCString(name, text, sizeof text, encodingUTF8) ? textForDialog(text)
+                                                                               : std::u16string();
+    }
+  }
+  return {};
+}
+
+std::u16string messageAbout(const StoredDescription& missing, bool hasPage) {
+  constexpr std::int16_t usualText = 1, textWithName = 27, vendorText = 28;
+  const std::u16string name = nameOfFilmThatNeeds(missing);
+  std::u16string text = updateText(updateTexts, name.empty() ? usualText : textWithName);
+  if (const std::size_t place = text.find(u"^0"); place != text.npos) text.replace(place, 2, name);
+  return hasPage ? text + u' ' + updateText(updateTexts, vendorText) : text;
+}
+
 void showNotice(const StoredDescription& missing, const std::u16string& ownText) {
-  constexpr std::int16_t id = -19082, openButton = 1, logoItem = 3, messageItem = 4, message = 1;
+  constexpr std::int16_t id = -19082, openButton = 1, logoItem = 3, messageItem = 4;
   const std::string page = pageOf(missing);
   {
     ServiceDialog dialog(id, dialogHasDefaultItem | dialogHasCancelItem | dialogTracksCursor);
     if (!dialog.isThere()) return;
     dialog.setDrawing(logoItem, updateCheckDrawKMPict);
-    dialog.setText(messageItem, ownText.empty() ? updateText(updateTexts, message) : ownText);
+    dialog.setText(messageItem, ownText.empty() ? messageAbout(missing, !page.empty()) : ownText);
     if (page.empty()) {
       enableButton(dialog, openButton, false);
       HideDialogItem(dialog, openButton);
