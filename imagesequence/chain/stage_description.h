@@ -7,7 +7,7 @@
 struct StageImage {
   OSType format;  // of its pixels
   std::int32_t width, height;
-  ImageDescriptionHandle source;  // of the chain: its resolution, the meaning of its colours and its fields stay
+  ImageDescriptionHandle source;  // of the chain: its resolution, colours and fields stay
   CTabHandle colors;              // NULL for the usual ones
 };
 // damagedFrame for an image without pixels.
