@@ -19,7 +19,6 @@ struct DataRefsFound {
 };
 
 // Resolves every data reference of every media. Those that are not found are marked (dataRefWasNotResolved),
-// and equal references share what comes out. Those by which a stranger's movie names files of this machine
-// are taken out of it. The options may be NULL.
+// and equal references share what comes out. What the movie may not use is taken out of it.
 DataRefsFound resolveDataRefs(Movie movie, std::uint32_t flags, MovieLocation location,
-                              const MovieCreationOptions* options);
+                              const PublicMovieReadState& reading);

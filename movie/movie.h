@@ -23,7 +23,6 @@ struct MovieCreationOptions {
   CGrafPtr port = nullptr;
   GDHandle gdevice = nullptr;
   KMSecurityPolicy securityPolicy = nullptr;
-  bool policyIsClients = false;                            // it decides alone, also for movies of strangers
   const HeldFiles* files = nullptr;                        // which the stored movie had open
   KMMoviePropertyListenerUPP structureListener = nullptr;  // hears of it when the movie has its tracks
   Word structureRefCon;

@@ -1,5 +1,7 @@
 #include "moviefile/security_policy.h"
 
+#include <algorithm>
+#include <cctype>
 #include <cstring>
 #include <string>
 
@@ -12,6 +14,9 @@
 #include "host/mirel/mirel.h"
 #include "host/mirel/runtime.h"
 #include "host/text.h"
+#include "kinemo/errors.h"
+#include "kinemo/stored_movies.h"
+#include "movie/movie.h"
 #include "movie/process_properties.h"
 #include "movie/records.h"
 #include "moviefile/movie_references.h"
@@ -31,6 +36,7 @@ struct Policy : MRObject {
   bool isRestricted;  // some rule was set at some time
   bool isLocked;
   bool isCombined;  // has the rules of the process
+  bool isClients;   // a client gave it to open a movie with: nothing is refused but by its rules
 };
 
 const char* yesOrNo(bool yes) { return yes ? "yes" : "no"; }
@@ -226,33 +232,42 @@ bool canReach(const Rules& rules, const Place& from, Place to) {
   return !rules.noLocalToLocal || !staysLocal || (!from.path.empty() && from.path == to.path);
 }
 
-// What the movie of the policy comes from, or whoever asks for it.
+// What the movie of the policy comes from, or whoever asks for it. One without a data reference has a type all the
+// same when it lies in memory.
 struct Parent {
   Parent(const Policy& policy, Handle given, OSType givenType) : dataRef(given), type(givenType) {
-    if (given) return;
+    if (given || givenType) return;
     const Movie movie = FindMovieInGlobalsByMediaContextID(&policy.movie);
     if (movie)
       dropError("a movie from memory has none", GetMovieAnchorDataRef_priv(movie, own.out(), &type, nullptr));
     dataRef = own;
   }
-  Place place() const { return dataRef ? placeOf(dataRef, type) : Place{}; }
+  Place place() const { return dataRef || type ? placeOf(dataRef, type) : Place{}; }
 
   OwnedHandle own;
   Handle dataRef;
   OSType type;
 };
 
-// Two URLs of which either lacks a site are taken to belong together.
+// Scheme, host and port as a server is told from others, such as "http://example.com:8080". Without a host only the
+// scheme, and nothing for what is relative to another address.
+std::string siteOf(Handle dataRef) {
+  std::string text(*dataRef, strnlen(*dataRef, static_cast<std::size_t>(QRMemGetHandleSize(dataRef))));
+  std::transform(text.begin(), text.end(), text.begin(), [](unsigned char c) { return std::tolower(c); });
+  const std::size_t colon = text.find_first_of(":/?#");
+  if (colon == text.npos || text[colon] != ':') return "";
+  const std::string scheme = text.substr(0, colon + 1);
+  if (text.compare(colon + 1, 2, "//") != 0) return scheme;
+  std::string host = text.substr(colon + 3, text.find_first_of("/?#\\", colon + 3) - (colon + 3));
+  host.erase(0, host.rfind('@') + 1);  // who asks there
+  const std::string usual = scheme == "https:" ? ":443" : ":80";
+  if (host.ends_with(usual)) host.resize(host.size() - usual.size());
+  return host.empty() ? scheme : scheme + "//" + host;
+}
+// What comes from no site may lead to any.
 bool isSameSite(Handle from, Handle to) {
-  const Owned<MRURLRef> a = urlOf(from), b = urlOf(to);
-  if (!a || !b) return true;
-  const auto differ = [&](MRStringRef (*part)(MRURLRef)) {
-    const Owned<MRStringRef> x(part(a)), y(part(b));
-    return x && y && !isScheme(x, y);
-  };
-  const Owned<MRStringRef> hostA(MRURLCopyHostName(a)), hostB(MRURLCopyHostName(b));
-  if (!hostA || !hostB) return true;
-  return !differ(MRURLCopyScheme) && !differ(MRURLCopyHostName);
+  const std::string a = siteOf(from), b = siteOf(to);
+  return a.find("//") == a.npos || b.empty() || a == b;
 }
 
 bool canUse(const Policy& policy, Handle parentRef, OSType parentType, Handle dataRef, OSType type) {
@@ -309,6 +324,7 @@ KMSecurityPolicy KMSecurityPolicyCreateCopy(MRAllocatorRef allocator, KMSecurity
   to.isRestricted = from.isRestricted;
   to.isLocked = from.isLocked;
   to.isCombined = from.isCombined;
+  to.isClients = from.isClients;
   return copy;
 }
 
@@ -351,14 +367,6 @@ bool KMSecurityPolicyCanUseDataRef(KMSecurityPolicy policy, Handle dataRef, OSTy
   return KMSecurityPolicyCanUseDataRefWithParentDataRef(policy, nullptr, 0, dataRef, type, status);
 }
 
-bool isFileForStranger(Handle movie, OSType movieType, Handle dataRef, OSType type) {
-  // Network drives of this machine count as remote too, but belong to the user.
-  const bool isFromServer =
-      movie && movieType == 'url ' && placeOf(movie, movieType).where == Whereabouts::remote;
-  if (!isFromServer || type != 'url ') return isFromServer && (type == 'alis' || type == 'rsrc');
-  return placeOf(dataRef, type).where == Whereabouts::local;
-}
-
 bool KMSecurityPolicyCanUseFile(KMSecurityPolicy policy, const FSSpec* file, std::int32_t* status) {
   return ask(policy, status, [&](const Policy& asked) {
     FSRef item;
@@ -368,4 +376,36 @@ bool KMSecurityPolicyCanUseFile(KMSecurityPolicy policy, const FSSpec* file, std
     return canReach(asked.rules, Parent(asked, nullptr, 0).place(),
                     {Whereabouts::local, isThere ? path : ""});
   });
+}
+
+// A movie from a server knows nothing of this machine's files. Network drives count as remote too, but belong to the
+// user.
+static bool isFileForStranger(const PublicMovieReadState& movie, Handle dataRef, OSType type) {
+  const bool isFromServer = movie.parentDataRef && movie.parentDataRefType == 'url ' &&
+                            placeOf(movie.parentDataRef, 'url ').where == Whereabouts::remote;
+  if (!isFromServer || type != 'url ') return isFromServer && (type == 'alis' || type == 'rsrc');
+  return placeOf(dataRef, type).where == Whereabouts::local;
+}
+
+OSErr whyNotUsed(const PublicMovieReadState& reading, Handle dataRef, OSType type) {
+  const KMSecurityPolicy policy = reading.options ? reading.options->securityPolicy : nullptr;
+  const bool decidesAlone = policy && record(policy)->isClients;
+  if (!decidesAlone && isFileForStranger(reading, dataRef, type)) return unresolvedDataRef;
+  std::int32_t refusal = noErr;
+  const bool isAllowed = KMSecurityPolicyCanUseDataRefWithParentDataRef(
+      policy, reading.parentDataRef, reading.parentDataRefType, dataRef, type, &refusal);
+  return isAllowed ? OSErr{noErr} : static_cast<OSErr>(refusal);
+}
+
+KMSecurityPolicy newMoviePolicy(KMSecurityPolicy given, Movie inPlaceOf) {
+  const KMSecurityPolicy source = given ? given : KMGetMovieSecurityPolicy(inPlaceOf, nullptr);
+  KMSecurityPolicy made = nullptr;
+  if (!source) return KMSecurityPolicyCreate(nullptr, &made) == noErr ? made : nullptr;
+  made = KMSecurityPolicyCreateCopy(nullptr, source, nullptr);
+  if (!made) return nullptr;
+  Policy& policy = *record(made);
+  policy.movie = {};
+  policy.isLocked = policy.isCombined = false;
+  policy.isClients |= given != nullptr;
+  return made;
 }

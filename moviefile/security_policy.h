@@ -1,5 +1,5 @@
 // Which data references a movie may use. A movie has a policy of its own, and the process may have one that
-// counts for all of them.
+// counts for all of them. Whoever reads a stored movie asks whyNotUsed before anything that it names is opened.
 //
 // What decides is where the movie comes from and where the data is: in memory, on this machine or elsewhere.
 // Properties, of class 'fbi ' and readable and writable:
@@ -18,6 +18,8 @@
 #include "host/mirel/object.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/types.h"
+
+struct PublicMovieReadState;
 
 extern "C" {
 
@@ -50,9 +52,15 @@ bool KMSecurityPolicyCanUseDataRef(KMSecurityPolicy policy, Handle dataRef, OSTy
                                    std::int32_t* status);
 bool KMSecurityPolicyCanUseDataRefWithParentDataRef(KMSecurityPolicy policy, Handle parent, OSType parentType,
                                                     Handle dataRef, OSType type, std::int32_t* status);
-// Whether a movie names a file of this machine, but comes from a server, which knows nothing of those. That
-// is no data for it, unless the client says otherwise by a policy.
-bool isFileForStranger(Handle movie, OSType movieType, Handle dataRef, OSType type);
 bool KMSecurityPolicyCanUseFile(KMSecurityPolicy policy, const FSSpec* file, std::int32_t* status);
 
 }  // extern "C"
+
+// Why the stored movie that is being read cannot have what it names, be it data or another movie: refusedByPolicy, or
+// unresolvedDataRef for a file of this machine, of which a movie from a server knows nothing. noErr when it can.
+[[nodiscard]] OSErr whyNotUsed(const PublicMovieReadState& reading, Handle dataRef, OSType type);
+
+// The rules for a movie that a client opens: those that he gives, which then decide alone, also about movies from
+// servers; or else those of the movie that gets the content, which may be NULL. His own object stays as it is, and
+// serves for any number of movies. NULL when memory is short.
+KMSecurityPolicy newMoviePolicy(KMSecurityPolicy given, Movie inPlaceOf);

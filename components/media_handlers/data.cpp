@@ -19,6 +19,16 @@
 #include "kinemo/sample_table.h"
 #include "kinemo/tracks.h"
 #include "shared/reading_data.h"
+#include "shared/url_references.h"
+
+bool findFile(Handle dataRef, OSType type, FSRef* file) {
+  if (!dataRef) return false;
+  if (type == 'url ') {
+    const URL url = parseReference(dataRef);
+    return hasScheme(url, MRLiteral("file")) && MRURLGetFSRef(url, file);
+  }
+  return type == 'alis' && FSResolveAlias(nullptr, dataRef, file, nullptr) == noErr;
+}
 
 const MediaData::Place* MediaData::place(std::int16_t index) const {
   const int position = std::max<int>(index, 1) - 1;
@@ -78,9 +88,32 @@ OSErr MediaData::set(std::int16_t index, Handle dataRef, OSType type) {
   if (error) return error;
   found->attributes &= ~dataRefWasNotResolved;
   found->copies.reset();
+  found->refused.reset();
   serve(*found, nullptr);
   if (type == 'hndl') holdFile(index);
   return noErr;
+}
+
+OSErr MediaData::refuse(std::int16_t index, const RefusedData& data) {
+  Place* const found = place(index);
+  if (!found) return noSuchDataRef;
+  Handle copy = data.dataRef;
+  if (const OSErr error = QRMemHandToHand(&copy)) return error;
+  found->refused.reset(copy);
+  found->refusedType = data.type;
+  FSRef file;
+  found->film = findFile(data.film, data.filmType, &file) ? identityOf(file) : FileIdentity{};
+  return noErr;
+}
+bool MediaData::findRefused(std::int16_t index, const FSRef& file, OwnedHandle* dataRef, OSType* type) const {
+  const Place* const found = place(index);
+  if (!found || !Handle{found->refused} || found->film.number == 0 || found->film != identityOf(file))
+    return false;
+  Handle copy = found->refused;
+  if (QRMemHandToHand(&copy) != noErr) return false;
+  dataRef->reset(copy);
+  *type = found->refusedType;
+  return true;
 }
 
 bool MediaData::needsCopy(std::int16_t index) const {
@@ -218,6 +251,7 @@ OSErr MediaData::handler(std::int16_t index, ComponentInstance* instance) {
   *instance = nullptr;
   Place* found = place(index);
   if (!found) return noSuchDataRef;
+  if (Handle{found->refused}) return refusedByPolicy;
   if (!ComponentInstance{found->handler}) {
     OwnedHandle dataRef;
     OSType type = 0;

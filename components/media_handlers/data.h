@@ -6,8 +6,14 @@
 #include <vector>
 
 #include "host/components.h"
+#include "host/file_identity.h"
+#include "host/files.h"
 #include "host/memory.h"
+#include "kinemo/own_plug_ins/refused_data.h"
 #include "kinemo/types.h"
+
+// The file that a data reference leads to; false when it is none.
+bool findFile(Handle dataRef, OSType type, FSRef* file);
 
 class MediaData {
  public:
@@ -26,6 +32,11 @@ class MediaData {
   [[nodiscard]] OSErr setAttributes(std::int16_t index, std::uint32_t attributes);
   // Whether the reference leads to the same place as this one.
   [[nodiscard]] OSErr isSame(std::int16_t index, Handle dataRef, OSType type, bool* same);
+  // See kinemo/own_plug_ins/refused_data.h.
+  [[nodiscard]] OSErr refuse(std::int16_t index, const RefusedData& data);
+  // What the film that is being saved in this file has named there. False when it may have the data, or comes from
+  // elsewhere.
+  bool findRefused(std::int16_t index, const FSRef& file, OwnedHandle* dataRef, OSType* type) const;
   // Whether there is a file behind the alias that has so many bytes.
   bool isFileWith(std::int64_t size, Handle alias) const;
 
@@ -84,6 +95,9 @@ class MediaData {
     std::int64_t missedAt = -1;  // how long it was when something behind its end was wanted; -1: never
     OwnedHandle copies;
     std::optional<std::uint64_t> storedIn;
+    OwnedHandle refused;  // the data reference that the film had
+    OSType refusedType = 0;
+    FileIdentity film;
   };
   // Data that was not found, or that a policy refused, is left alone.
   [[nodiscard]] OSErr usableHandler(std::int16_t index, ComponentInstance* instance);

@@ -69,6 +69,8 @@ OSErr setPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Wor
       return handler->data().setCopies(index, second.to<Handle>());
     case mediaDataIsStoredIn:
       return handler->data().setStoredIn(index, file ? std::optional(*file) : std::nullopt);
+    case mediaDataIsRefused:
+      return second ? handler->data().refuse(index, *second.to<const RefusedData*>()) : OSErr{paramErr};
     case mediaDataIsFlushed:
       return handler->data().flush(index);
     case mediaLosesSamples:

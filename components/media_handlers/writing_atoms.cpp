@@ -100,8 +100,7 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
   OSType firstType = 0;
   dropError("no type without a reference", data.get(1, nullptr, &firstType, nullptr));
   FSRef file;
-  const bool isInFile = movie.dataRef && movie.dataRefType == 'alis' &&
-                        FSResolveAlias(nullptr, movie.dataRef, &file, nullptr) == noErr;
+  const bool isInFile = findFile(movie.dataRef, movie.dataRefType, &file);
   out.fullAtom('hdlr', 0, [&] {
     out.put(StoredDescription{'dhlr', firstType, 0, 0, 0});
     out.put(std::uint8_t{0});
@@ -111,6 +110,10 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
       out.putNumber(static_cast<std::uint32_t>(data.count()));
       for (std::int16_t i = 1; i <= data.count(); ++i) {
         StoredReference one;
+        if (isInFile && data.findRefused(i, file, &one.dataRef, &one.type)) {
+          putReference(out, one, movie);
+          continue;
+        }
         error = findReference(data, i, movie, &one);
         if (error) return;
         // What lies in the place of a missing file is another one.

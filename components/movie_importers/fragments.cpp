@@ -10,6 +10,7 @@
 #include "atoms.h"
 #include "growing_track.h"
 #include "host/clock.h"
+#include "host/mirel/owned.h"
 #include "importer.h"
 #include "mp4.h"
 #include "shared/storage.h"
@@ -278,7 +279,11 @@ OSErr addMP4(FragmentImporter* importer, Handle dataRef, OSType type, Movie movi
   if (!film) return GetMoviesError();
   std::uint32_t did = 0;
   const OwnedHandle stored(NewHandle(0));
-  OSErr error = importMP4(importer, dataRef, type, film, 0, 0, 0, nullptr, 0, &did);
+  Owned<KMSecurityPolicy> rules;  // what that one may not use is not even asked for
+  OSErr error = KMGetMovieProperty(movie, 'ctxt', 'cops', sizeof(KMSecurityPolicy), rules.out(), nullptr);
+  KMSecurityPolicy policy = rules;
+  if (error == noErr) error = KMSetMovieProperty(film, 'ctxt', 'cops', sizeof policy, &policy);
+  if (error == noErr) error = importMP4(importer, dataRef, type, film, 0, 0, 0, nullptr, 0, &did);
   if (error == noErr) error = PutMovieForDataRefIntoHandle(film, dataRef, type, stored);
   if (error == noErr) error = addStoredMovie(stored, dataRef, type, movie, importer->movieFlags);
   DisposeMovie(film);

@@ -8,6 +8,7 @@
 #include "foundation/movies_error.h"
 #include "host/drop_error.h"
 #include "host/errors.h"
+#include "host/mirel/owned.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/opening.h"
 #include "movie/activation.h"
@@ -37,15 +38,37 @@ void takeTimeScale(Movie movie, TimeScale scale) {
   steps.forget();
 }
 
-// Makes a movie of its own from the stored one, and puts that into the existing one.
-OSErr addMovie(Movie existing, PublicMovieReadState* state, std::uint32_t flags, MovieLocation location,
-               const MovieCreationOptions* options) {
-  MovieCreationOptions own;  // where the existing movie is seen and heard is no matter of the other one
-  if (options) {
-    own.securityPolicy = options->securityPolicy;
-    own.policyIsClients = options->policyIsClients;
-    own.files = options->files;
+// Where the stored movie comes from, and by whose rules it is read: for all who ask what it may use, whatever the caller
+// has said. A movie that is put into another one obeys the rules of that.
+class KnownOrigin {
+ public:
+  KnownOrigin(PublicMovieReadState* state, Movie existing, MovieLocation location,
+              const MovieCreationOptions* options)
+      : state_(state), given_(state->options), options_(options ? *options : MovieCreationOptions{}) {
+    if (!options) options_.securityPolicy = KMGetMovieSecurityPolicy(existing, nullptr);
+    policy_ = Owned<KMSecurityPolicy>::retained(options_.securityPolicy);  // the movie may get another one
+    state->options = &options_;
+    if (state->parentDataRef) return;
+    constexpr OSType memory = 'hndl';
+    state->parentDataRef = location.dataRef;
+    state->parentDataRefType = location.dataRef ? location.type : memory;
   }
+  ~KnownOrigin() { state_->options = given_; }
+  KnownOrigin(const KnownOrigin&) = delete;
+  KnownOrigin& operator=(const KnownOrigin&) = delete;
+
+ private:
+  PublicMovieReadState* const state_;
+  const MovieCreationOptions* const given_;
+  MovieCreationOptions options_;
+  Owned<KMSecurityPolicy> policy_;
+};
+
+// Makes a movie of its own from the stored one, and puts that into the existing one.
+OSErr addMovie(Movie existing, PublicMovieReadState* state, std::uint32_t flags, MovieLocation location) {
+  MovieCreationOptions own;  // where the existing movie is seen and heard is no matter of the other one
+  own.securityPolicy = state->options->securityPolicy;
+  own.files = state->options->files;
   Movie added = nullptr;
   OSErr error =
       PrivateGetMoviePublicMovie_priv(state, &added, flags, nullptr, location.dataRef, location.type, &own);
@@ -137,6 +160,7 @@ OSErr PrivateGetMoviePublicMovie_priv(PublicMovieReadState* state, Movie* movie,
   }
   const std::uint32_t ownFlags = flags & ~addToExistingMovie;
   const MovieLocation location{dataRef, dataRefType};
+  const KnownOrigin origin(state, isNew ? nullptr : *movie, location, options);
   state->flags = flags;
   state->aliasMovie = state->redirected = false;
   state->readIntoMovie = true;
@@ -144,7 +168,7 @@ OSErr PrivateGetMoviePublicMovie_priv(PublicMovieReadState* state, Movie* movie,
   if (isNew) {
     constexpr TimeScale usual = 600;
     const MoviesErrorScope steps;
-    *movie = PrivateNewMovie_priv(state, flags, usual, options);
+    *movie = PrivateNewMovie_priv(state, flags, usual, state->options);
     if (!*movie) return steps.error();
     if (state->openedMovie) {
       // The stored movie led to another one, which is complete.
@@ -156,7 +180,7 @@ OSErr PrivateGetMoviePublicMovie_priv(PublicMovieReadState* state, Movie* movie,
   } else {
     if (!isValid(*movie)) return invalidMovie;
     if ((*(*movie))->trackCount > 0) {
-      const OSErr error = addMovie(*movie, state, ownFlags, location, options);
+      const OSErr error = addMovie(*movie, state, ownFlags, location);
       state->readIntoMovie = false;
       return recorded(error);
     }
@@ -173,7 +197,7 @@ OSErr PrivateGetMoviePublicMovie_priv(PublicMovieReadState* state, Movie* movie,
     }
   }
 
-  const DataRefsFound found = resolveDataRefs(*movie, ownFlags, location, options);
+  const DataRefsFound found = resolveDataRefs(*movie, ownFlags, location, *state);
   OSErr error = found.error;
   if (error == noErr && found.hasReferences && !found.any && !(flags & newMovieDontResolveDataRefs)) {
     error = found.lastFailure == refusedByPolicy ? refusedByPolicy : unresolvedDataRef;

@@ -55,7 +55,8 @@ void fillNewMovie(MovieType& movie, TimeScale timeScale) {
   movie.coverage.dirty = true;
 }
 
-// The time base, the work context and the security policy share the movie's identifier.
+// The time base and the work context share the movie's identifier, as does the copy of the security policy that the
+// movie gets.
 OSErr identify(Movie movie, const MovieCreationOptions& options) {
   KMUUID uuid{};
   if (const OSErr error = KMCreateUUID_priv(&uuid)) return error;
@@ -66,12 +67,11 @@ OSErr identify(Movie movie, const MovieCreationOptions& options) {
     (*movie)->workContext = KMWorkContextRetain(options.workContext);
   }
   // Without one of its own, the rules of the process would not know where the movie lies.
-  KMSecurityPolicy policy = KMSecurityPolicyRetain(options.securityPolicy);
-  const OSErr error = policy ? OSErr{noErr} : KMSecurityPolicyCreate(nullptr, &policy);
+  Owned<KMSecurityPolicy> own;
+  const OSErr error = options.securityPolicy ? OSErr{noErr} : KMSecurityPolicyCreate(nullptr, own.out());
   if (error != noErr) return error;
-  const Owned<KMSecurityPolicy> held(policy);
-  const OSErr named = KMSecurityPolicySetProperty(policy, 'kmim', 'uuid', sizeof uuid, &uuid);
-  return named == noErr ? KMSetMovieProperty_priv(movie, 'ctxt', 'cops', sizeof policy, &policy) : named;
+  KMSecurityPolicy policy = own ? own.get() : options.securityPolicy;
+  return KMSetMovieProperty_priv(movie, 'ctxt', 'cops', sizeof policy, &policy);
 }
 
 void openIdleManager(Movie movie) {

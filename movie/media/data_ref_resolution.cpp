@@ -11,6 +11,8 @@
 #include "kinemo/media_data.h"
 #include "kinemo/own_plug_ins/data_sources.h"
 #include "kinemo/own_plug_ins/media_copies.h"
+#include "kinemo/own_plug_ins/refused_data.h"
+#include "kinemo/stored_movies.h"
 #include "movie/handles.h"
 #include "movie/records.h"
 #include "moviefile/former_data.h"
@@ -48,13 +50,9 @@ OSErr countOf(Media media, std::int16_t* count) {
 
 class Search {
  public:
-  Search(Movie movie, std::uint32_t flags, MovieLocation location, const MovieCreationOptions* options)
-      : movie_(movie),
-        flags_(flags),
-        location_(location),
-        files_(options ? options->files : nullptr),
-        policyIsClients_(options && options->policyIsClients) {
-    const KMSecurityPolicy policy = options ? options->securityPolicy : nullptr;
+  Search(Movie movie, std::uint32_t flags, MovieLocation location, const PublicMovieReadState& reading)
+      : movie_(movie), flags_(flags), location_(location), reading_(reading) {
+    const KMSecurityPolicy policy = reading.options->securityPolicy;
     std::uint32_t zoneFlags = 0;
     constexpr std::uint32_t canBeSetNow = 0x2;
     if (policy &&
@@ -91,14 +89,14 @@ class Search {
       found_.any = true;
       return;
     }
-    if (!policyIsClients_ &&
-        isFileForStranger(location_.dataRef, location_.type, reference.dataRef, reference.type)) {
-      takeOut(reference);
-      return;
-    }
-    if (files_ && files_->giveTo(reference.media, reference.index)) {
+    const HeldFiles* const files = reading_.options->files;
+    if (files && files->giveTo(reference.media, reference.index)) {
       reference.mark(false);
       found_.any = true;
+      return;
+    }
+    if (const OSErr refusal = whyNotUsed(reading_, reference.dataRef, reference.type)) {
+      takeOut(reference, reference.dataRef, refusal);
       return;
     }
     if (reference.isAlias() && (resolvesNothing() || reference.attributes & dataRefWasNotResolved)) return;
@@ -108,6 +106,10 @@ class Search {
     const bool isCancelled = error == userCanceledErr && (*movie_)->references.resolveCancelled;
     if (isCancelled || error == memFullErr) {  // which says nothing of the data
       found_.error = error;
+      return;
+    }
+    if (error == refusedByPolicy) {
+      takeOut(reference, before, error);
       return;
     }
     if (error == noErr) {
@@ -134,11 +136,14 @@ class Search {
   }
 
   // A mark alone would not do: whoever copies the media's data opens the file all the same.
-  void takeOut(Reference& reference) {
+  void takeOut(Reference& reference, Handle name, OSErr refusal) {
+    if (isNeeded(reference)) noteFailure(refusal);
     const OwnedHandle nothing(QRMemNewHandle(0));
     MediaSetDataRefBlob(reference.handler(), reference.index, nothing, 'null');
     reference.mark(true);
-    noteFailure(unresolvedDataRef);
+    const RefusedData refused{name, reference.type, location_.dataRef, location_.type};
+    if (refusal == refusedByPolicy)
+      MediaSetPrivateInfo(reference.handler(), mediaDataIsRefused, reference.index, &refused);
   }
 
   static Handle copyOf(Handle handle) { return QRMemHandToHand(&handle) == noErr ? handle : nullptr; }
@@ -182,10 +187,9 @@ class Search {
       error = static_cast<OSErr>(result);
     }
     if (error == userCanceledErr || error == memFullErr) return error;
-    if (error != noErr) return unresolvedDataRef;
-    const bool isAllowed =
-        KMSecurityPolicyCanUseDataRef((*movie_)->securityPolicy, reference.dataRef, reference.type, nullptr);
-    return isAllowed ? OSErr{noErr} : refusedByPolicy;
+    // It may lie elsewhere than its name says.
+    return error != noErr ? OSErr{unresolvedDataRef}
+                          : whyNotUsed(reading_, reference.dataRef, reference.type);
   }
 
   static void put(Reference& to, const Reference& found, bool unresolved) {
@@ -215,8 +219,7 @@ class Search {
   std::uint32_t flags_;
   std::uint32_t aliasFlags_ = 0;
   MovieLocation location_;
-  const HeldFiles* const files_;
-  const bool policyIsClients_;
+  const PublicMovieReadState& reading_;
   DataRefsFound found_;
   std::vector<ComponentInstance> askedAnew_;
 };
@@ -224,6 +227,6 @@ class Search {
 }  // namespace
 
 DataRefsFound resolveDataRefs(Movie movie, std::uint32_t flags, MovieLocation location,
-                              const MovieCreationOptions* options) {
-  return Search(movie, flags, location, options).run();
+                              const PublicMovieReadState& reading) {
+  return Search(movie, flags, location, reading).run();
 }

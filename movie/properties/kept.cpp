@@ -93,11 +93,13 @@ OSErr keepDownloader(const PropertyWrite& write) {
 OSErr getPolicy(const PropertyRead& read) {
   return read.put(KMSecurityPolicyRetain((*read.owner)->securityPolicy));
 }
-// A policy that cannot be copied leaves the old one in force.
+// A policy that cannot be copied leaves the old one in force. The copy decides by where this movie comes from.
 OSErr setPolicy(const PropertyWrite& write) {
   const auto given = write.as<KMSecurityPolicy>();
   OSErr error = noErr;
   KMSecurityPolicy policy = given ? KMSecurityPolicyCreateCopy(nullptr, given, &error) : nullptr;
+  const KMUUID uuid = (*write.owner)->movieUUID;
+  if (policy) error = KMSecurityPolicySetProperty(policy, 'kmim', 'uuid', sizeof uuid, &uuid);
   if (error != noErr) return error;
   KMSecurityPolicyRelease(std::exchange((*write.owner)->securityPolicy, policy));
   setMediaProperty(write.owner, 'ctxt', 'cops', sizeof policy, &policy);

@@ -18,6 +18,7 @@
 #include "movie/records.h"
 #include "moviefile/atoms/movie_parts.h"
 #include "moviefile/open/opening_instead.h"
+#include "moviefile/security_policy.h"
 
 namespace {
 
@@ -140,7 +141,7 @@ OSErr openReferenceMovie(PublicMovieReadState* state, MovieReading* reading, Han
         readChoice(choices, KMFindChildByIndex_priv(choices, rootAtom, 'rdrf', i, nullptr), &dataRef, &type);
     if (error == noErr && dataRef) {
       resolve(*state, &dataRef, &type);
-      error = askPolicy(*state, dataRef, type);
+      error = whyNotUsed(*state, dataRef, type);
       if (error != noErr && error != unresolvedDataRef) return error;
       if (error == noErr) error = openChoice(state, reading, list, std::move(dataRef), type);
     }

@@ -281,10 +281,9 @@ class Creation {
     if (!KMWorkContextRetain(options_.workContext)) {
       error = KMWorkContextCreate(nullptr, &options_.workContext);
     }
-    options_.policyIsClients = KMSecurityPolicyRetain(options_.securityPolicy);
-    if (!options_.policyIsClients && error == noErr) {
-      error = KMSecurityPolicyCreate(nullptr, &options_.securityPolicy);
-    }
+    const bool isInPlace = wishes_.flags & newMovieInPlaceOfThis;
+    options_.securityPolicy = newMoviePolicy(options_.securityPolicy, isInPlace ? *movie_ : nullptr);
+    if (!options_.securityPolicy && error == noErr) error = memFullErr;
     if (error == noErr && wishes_.parentAudioContext) {
       error = KMAudioContextCreateMovieSubContext(nullptr, wishes_.parentAudioContext, &ownAudioContext_);
       options_.useAudioContext = true;

@@ -77,18 +77,6 @@ class LentAudioContext {
 
 }  // namespace
 
-OSErr askPolicy(const PublicMovieReadState& state, Handle dataRef, OSType type) {
-  const bool decidesAlone = state.options && state.options->policyIsClients;
-  if (!decidesAlone && isFileForStranger(state.parentDataRef, state.parentDataRefType, dataRef, type)) {
-    return unresolvedDataRef;
-  }
-  const KMSecurityPolicy policy = state.options ? state.options->securityPolicy : nullptr;
-  std::int32_t refusal = noErr;
-  const bool isAllowed = KMSecurityPolicyCanUseDataRefWithParentDataRef(
-      policy, state.parentDataRef, state.parentDataRefType, dataRef, type, &refusal);
-  return isAllowed ? OSErr{noErr} : static_cast<OSErr>(refusal);
-}
-
 OpeningOthers::OpeningOthers() {
   if (otherMovies.callers++ == 0) otherMovies.opened = 0;
 }
@@ -100,16 +88,15 @@ OSErr openInstead(PublicMovieReadState* state, Movie beingRead, Handle dataRef, 
   const OpeningOthers others;
   const Deeper deeper;
   if (otherMovies.depth > 8 || others.areTooMany()) return badMovieAtom;
-  OSErr error = askPolicy(*state, dataRef, type);
+  OSErr error = whyNotUsed(*state, dataRef, type);
   if (error != noErr) return error;
   MovieCreationOptions options = state->options ? *state->options : MovieCreationOptions{};
   Movie movie = state->existingMovie;
   std::optional<LentAudioContext> lent;
   if (!movie) lent.emplace(beingRead, &options);
   const std::uint32_t flags = (state->flags & ~onlyForThisFile) | (movie ? newMovieInPlaceOfThis : 0u);
-  error = NewMovieFromDataRefPriv_priv(&movie, flags, nullptr, dataRef, type,
-                                       state->options ? &options : nullptr);
-  if (error == noErr && state->options) error = passOnWishes(*state->options, movie);
+  error = NewMovieFromDataRefPriv_priv(&movie, flags, nullptr, dataRef, type, &options);
+  if (error == noErr) error = passOnWishes(options, movie);
   if (error != noErr) {
     if (movie && lent) DisposeMovie_priv(movie);
     return error;

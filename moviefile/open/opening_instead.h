@@ -3,9 +3,6 @@
 
 #include "kinemo/stored_movies.h"
 
-// Whether the client's security policy lets the movie that is read lead to this data.
-[[nodiscard]] OSErr askPolicy(const PublicMovieReadState& state, Handle dataRef, OSType type);
-
 // Around trying one movie after the other: there is an end to all that these lead to.
 class OpeningOthers {
  public:
@@ -16,6 +13,6 @@ class OpeningOthers {
   bool areTooMany() const;
 };
 
-// Opens the movie that is to be had instead, when the policy allows it. It is the state's `openedMovie`, or
+// Opens the movie that is to be had instead, if that may be used. It is the state's `openedMovie`, or
 // goes into its `existingMovie`.
 [[nodiscard]] OSErr openInstead(PublicMovieReadState* state, Movie beingRead, Handle dataRef, OSType type);

@@ -7,6 +7,7 @@
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/data_handlers.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "movie/activation.h"
 #include "movie/media_data.h"
@@ -52,9 +53,20 @@ OSErr copyData(ComponentInstance from, ComponentInstance to) {
   return error;
 }
 
+// What the movie may use, its copy may use too, although that comes from memory, where other rules can hold.
+OSErr allowReference(ComponentInstance from, ComponentInstance to, std::int16_t index) {
+  OwnedHandle dataRef;
+  OSType type = 0;
+  const ComponentResult result = MediaGetDataRefBlob(from, index, dataRef.out(), &type, nullptr);
+  return static_cast<OSErr>(result == noErr ? MediaSetDataRefBlob(to, index, dataRef, type) : result);
+}
+
 OSErr copyReference(ComponentInstance from, ComponentInstance to, std::int16_t index) {
   ComponentInstance source = nullptr, destination = nullptr;
   if (MediaGetDataHandler(from, index, &source) != noErr || !source) return noErr;
+  if (MediaGetDataHandler(to, index, &destination) == refusedByPolicy) {
+    if (const OSErr error = allowReference(from, to, index)) return error;
+  }
   // Its name may lead to another file by now.
   const std::int32_t read = dataSourceOf(from, index);
   if (read && readFromSource(to, index, read) == noErr) {
