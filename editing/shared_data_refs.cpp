@@ -2,6 +2,7 @@
 
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/media_data.h"
 #include "moviefile/held_files.h"
 
 namespace {
@@ -24,8 +25,14 @@ OSErr addDataRef(ComponentInstance media, Handle dataRef, OSType type, std::int1
 OSErr shareDataRef(ComponentInstance from, std::int16_t index, ComponentInstance to, std::int16_t* there) {
   OwnedHandle dataRef;
   OSType type = 0;
-  const auto error = static_cast<OSErr>(MediaGetDataRefBlob(from, index, dataRef.out(), &type, nullptr));
+  std::uint32_t attributes = 0;
+  auto error = static_cast<OSErr>(MediaGetDataRefBlob(from, index, dataRef.out(), &type, &attributes));
   if (error != noErr) return error;
+  if (attributes & dataRefWasNotResolved) {
+    // Its name may lead to another file.
+    error = addDataRef(to, dataRef, type, there);
+    return error == noErr ? static_cast<OSErr>(MediaSetDataRefBlobAttributes(to, *there, attributes)) : error;
+  }
   const std::int32_t source = dataSourceOf(from, index);
   if (!source) return static_cast<OSErr>(MediaAddDataRefBlob(to, there, dataRef, type));
   std::int16_t count = 0;

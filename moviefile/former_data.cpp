@@ -19,7 +19,7 @@
 
 namespace {
 
-// Shows all runs of samples of a media, each with the number of its file.
+// Shows all runs of samples of a media, each with the number of its file and its format.
 template <typename See>
 void forEachRun(Media media, See see) {
   constexpr int mostTurns = 10'000;
@@ -34,12 +34,11 @@ void forEachRun(Media media, See see) {
                                         reinterpret_cast<SampleDescriptionHandle>(Handle{description}),
                                         &index, std::size(runs), &count, runs);
     if (error != noErr || QRMemGetHandleSize(description) < Size{sizeof(SampleDescription)}) return;
-    const std::int16_t dataRefIndex =
-        (*reinterpret_cast<SampleDescriptionHandle>(Handle{description}))->dataRefIndex;
+    const SampleDescription samples = **reinterpret_cast<SampleDescriptionHandle>(Handle{description});
     next = start;
     for (const SampleRefRecord& run : std::span(runs, static_cast<std::size_t>(count))) {
       next += TimeValue64{run.durationPerSample} * run.numberOfSamples;
-      see(dataRefIndex, run);
+      see(+samples.dataRefIndex, +samples.format, run);
     }
     if (next <= time || next > std::numeric_limits<TimeValue>::max()) return;
   }
@@ -54,6 +53,12 @@ bool isAboutTheSame(std::uint32_t smallest, std::uint32_t largest) {
   return largest - smallest <= largest / 16;
 }
 
+SamplesInFile samplesOf(const SampleRefRecord& run, OSType format) {
+  const bool haveOneSize = run.numberOfSamples > 0 && run.dataSize % run.numberOfSamples == 0;
+  return {endOf(run) - run.dataSize, endOf(run),
+          haveOneSize ? run.dataSize / run.numberOfSamples : run.dataSize, format};
+}
+
 // What a media has in each of its files.
 std::map<std::int16_t, FormerData> dataOf(Media media) {
   constexpr std::size_t enough = 4096;
@@ -62,11 +67,12 @@ std::map<std::int16_t, FormerData> dataOf(Media media) {
   };
   std::map<std::int16_t, FormerData> files;
   std::map<std::int16_t, Sizes> sizes;
-  forEachRun(media, [&](std::int16_t index, const SampleRefRecord& run) {
+  forEachRun(media, [&](std::int16_t index, OSType format, const SampleRefRecord& run) {
     FormerData& file = files[index];
     file.end = std::max(file.end, endOf(run));
     if (file.ends.size() >= enough || run.numberOfSamples == 0) return;
     file.ends.push_back(endOf(run));
+    if (run.dataSize > 0) file.samples.push_back(samplesOf(run, format));
     const std::uint32_t size = run.dataSize / run.numberOfSamples;
     sizes[index].smallest = std::min(sizes[index].smallest, size);
     sizes[index].largest = std::max(sizes[index].largest, size);
@@ -74,6 +80,7 @@ std::map<std::int16_t, FormerData> dataOf(Media media) {
   for (auto& [index, file] : files) {
     if (isAboutTheSame(sizes[index].smallest, sizes[index].largest)) file.ends.clear();
     std::ranges::sort(file.ends);
+    std::ranges::sort(file.samples, {}, &SamplesInFile::start);
   }
   return files;
 }
@@ -86,9 +93,8 @@ class CandidateFilm {
     constexpr std::uint32_t quietly = newMovieDontResolveDataRefs | newMovieDontAskUnresolvedDataRefs |
                                       newMovieDontAutoAlternates | newMovieWithoutUser |
                                       newMovieIdleImportOK | newMovieDontBlock;
-    OwnedHandle alias;
-    if (NewAliasMinimal(&file, alias.out()) != noErr ||
-        NewMovieFromDataRef_priv(&movie_, quietly, nullptr, alias, 'alis') != noErr)
+    if (NewAliasMinimal(&file, alias_.out()) != noErr ||
+        NewMovieFromDataRef_priv(&movie_, quietly, nullptr, alias_, 'alis') != noErr)
       movie_ = nullptr;
   }
   ~CandidateFilm() {
@@ -96,11 +102,48 @@ class CandidateFilm {
   }
   CandidateFilm(const CandidateFilm&) = delete;
   CandidateFilm& operator=(const CandidateFilm&) = delete;
-  operator Movie() const { return movie_; }
+  explicit operator bool() const { return movie_; }
+
+  // Shows all runs of samples that lie in the file itself.
+  template <typename See>
+  void forEachOwnRun(See see) const {
+    forEachDataRef(movie_, [&](Media media, std::int16_t index) {
+      bool isOwn = false;
+      if (MediaCompareDataRefBlob((*media)->handler, index, alias_, 'alis', &isOwn) != noErr || !isOwn)
+        return;
+      forEachRun(media, [&](std::int16_t itsIndex, OSType format, const SampleRefRecord& run) {
+        if (itsIndex == index) see(format, run);
+      });
+    });
+  }
 
  private:
+  OwnedHandle alias_;
   Movie movie_ = nullptr;
 };
+
+// Of samples that overlap.
+bool areSame(const SamplesInFile& before, const SamplesInFile& now) {
+  const std::uint64_t distance = std::max(before.start, now.start) - std::min(before.start, now.start);
+  return before.format == now.format && before.size == now.size && distance % now.size == 0;
+}
+
+// Whether something lies now where the samples were: others, or all of a film that ends before them. One that was cut off
+// still has its own behind its end.
+bool isWrittenOver(const FormerData& former, const CandidateFilm& film, std::uint64_t fileSize) {
+  bool hasOthers = false;
+  std::uint64_t end = 0;
+  film.forEachOwnRun([&](OSType format, const SampleRefRecord& run) {
+    if (run.dataSize == 0) return;
+    const SamplesInFile now = samplesOf(run, format);
+    end = std::max(end, now.end);
+    // None of them overlap, unless several tracks have the same.
+    auto before = std::ranges::lower_bound(former.samples, now.end, {}, &SamplesInFile::start);
+    while (!hasOthers && before != former.samples.begin() && (--before)->end > now.start)
+      hasOthers = !areSame(*before, now);
+  });
+  return hasOthers || (fileSize < former.end && end <= fileSize);
+}
 
 }  // namespace
 
@@ -134,33 +177,51 @@ FormerData formerData(Media media, std::int16_t dataRefIndex) {
       const FormerData& same = ofAll->find(other, index);
       data.end = std::max(data.end, same.end);
       data.ends.insert(data.ends.end(), same.ends.begin(), same.ends.end());
+      data.samples.insert(data.samples.end(), same.samples.begin(), same.samples.end());
     });
     std::ranges::sort(data.ends);
+    std::ranges::sort(data.samples, {}, &SamplesInFile::start);
   }
   steps.forget();
   return data;
 }
 
+std::uint64_t sizeOfFile(const FSSpec& file) {
+  FSRef item;
+  FSCatalogInfo info{};
+  if (FSpMakeFSRef(&file, &item) != noErr) return 0;
+  FSGetCatalogInfo(&item, 0, &info, nullptr, nullptr, nullptr);
+  return static_cast<std::uint64_t>(info.dataSize);
+}
+
 Likeness compareWithFormer(const FormerData& former, const FSSpec& file) {
-  if (former.ends.empty()) return Likeness::unknown;
+  if (former.samples.empty()) return Likeness::unknown;
   MoviesErrorScope steps;
   const CandidateFilm film(file);
-  steps.forget();
-  if (!film) return Likeness::unknown;
   std::vector<bool> isFound(former.ends.size());
-  for (std::int32_t i = 0; i < (*Movie{film})->trackCount; ++i) {
-    const Media media = (*(*Movie{film})->tracks[i])->media;
-    if (!media) continue;
-    forEachRun(media, [&](std::int16_t, const SampleRefRecord& run) {
+  bool isOver = false;
+  if (film) {
+    isOver = isWrittenOver(former, film, sizeOfFile(file));
+    film.forEachOwnRun([&](OSType, const SampleRefRecord& run) {
       const auto place = std::ranges::lower_bound(former.ends, endOf(run));
       if (place != former.ends.end() && *place == endOf(run))
         isFound[static_cast<std::size_t>(place - former.ends.begin())] = true;
     });
   }
   steps.forget();
+  if (isOver) return Likeness::other;
+  if (!film || isFound.empty()) return Likeness::unknown;
   // Importers may take several packets for one sample, and other films have some ends in common by chance.
   const auto found = static_cast<std::size_t>(std::ranges::count(isFound, true));
   return found * 2 >= isFound.size()    ? Likeness::same
          : found * 64 <= isFound.size() ? Likeness::other
                                         : Likeness::unknown;
+}
+
+bool wasWrittenOver(const FormerData& former, const FSSpec& file) {
+  MoviesErrorScope steps;
+  const CandidateFilm film(file);
+  const bool isOver = film && isWrittenOver(former, film, sizeOfFile(file));
+  steps.forget();
+  return isOver;
 }

@@ -8,11 +8,19 @@
 #include "host/files.h"
 #include "kinemo/types.h"
 
-// What a film still knows of a file that is gone: where its samples ended there.
+// Samples of one size that lie side by side.
+struct SamplesInFile {
+  std::uint64_t start, end;
+  std::uint64_t size;  // of each
+  OSType format;
+};
+
+// What a film still knows of a file that is gone: where its samples lay there.
 struct FormerData {
   std::uint64_t end = 0;  // of the last one; 0: there are none
-  // The first ones, sorted. None where all have one size, as in plain sound: they lie alike in every file.
+  // Of the first ones, sorted. None where all have one size, as in plain sound: they lie alike in every file.
   std::vector<std::uint64_t> ends;
+  std::vector<SamplesInFile> samples;  // the first ones, by their starts
 };
 
 // Of the data that the media has there, and of all others of its movie that refer to the same.
@@ -34,8 +42,15 @@ class FormerDataOfAll {
   FormerDataOfAll* outer_;
 };
 
+// 0 when it is not there.
+std::uint64_t sizeOfFile(const FSSpec& file);
+
 enum class Likeness { other, unknown, same };
 
 // Whether the file has samples at these places. A film that was saved again has them, unless its data was
 // written anew: then what plays it would find no sample there either.
 Likeness compareWithFormer(const FormerData& former, const FSSpec& file);
+
+// Whether the very file that had the samples has others in their place. It may have lost some of them, as when a track was
+// taken out: their data is still there.
+bool wasWrittenOver(const FormerData& former, const FSSpec& file);

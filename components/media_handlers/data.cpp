@@ -202,6 +202,7 @@ std::int64_t MediaData::storedPlace(std::int16_t index, std::int64_t offset) con
 OSErr MediaData::setAttributes(std::int16_t index, std::uint32_t attributes) {
   Place* found = place(index);
   if (!found) return noSuchDataRef;
+  if ((found->attributes ^ attributes) & dataRefWasNotResolved) serve(*found, nullptr);
   found->attributes = attributes;
   return noErr;
 }
@@ -257,6 +258,8 @@ OSErr MediaData::handler(std::int16_t index, ComponentInstance* instance) {
     OSType type = 0;
     OSErr error = get(index, dataRef.out(), &type, nullptr);
     if (error) return error;
+    // Where a file was looked for and not found, there may be another one of its name. Nobody reads that instead.
+    if (found->attributes & dataRefWasNotResolved && type == 'alis') BindAlias(dataRef, nullptr);
     OwnedInstance opened;
     error = open(dataRef, type, opened.out());
     if (error) return error;

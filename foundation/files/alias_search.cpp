@@ -77,17 +77,22 @@ OSErr search(const Item* from, std::uint32_t rules, Handle alias, Item* target, 
   return match(from, rules, alias, target, needsUpdate, myAliasFilter, context);
 }
 
-// Whether something else certainly lies there now, as on another card in the same camera.
+// Whether something else certainly lies there now, as on another card in the same camera, or where a clip was rendered
+// anew into its own file.
 bool isOtherFile(AliasSearchContext* context, const FSRef& file) {
-  if (!context->media || IsFileOfAlias(context->alias, &file)) return false;
+  if (!context->media) return false;
+  const bool isVeryFile = IsFileOfAlias(context->alias, &file);
+  if (isVeryFile && HasDataOfAlias(context->alias, &file)) return false;
   FSSpec spec;
-  return FSGetCatalogInfo(&file, 0, nullptr, nullptr, &spec, nullptr) == noErr &&
-         compareWithFormer(dataOf(context), spec) == Likeness::other;
+  if (FSGetCatalogInfo(&file, 0, nullptr, nullptr, &spec, nullptr) != noErr) return false;
+  const FormerData& data = dataOf(context);
+  return isVeryFile ? wasWrittenOver(data, spec) : compareWithFormer(data, spec) == Likeness::other;
 }
 
 bool isSameFile(AliasSearchContext* context, const FSSpec& spec, const FSRef& file) {
   if (!doesMediaLikeFile_priv(context->media, context->dataRefIndex, &spec)) return false;
-  if (IsFileOfAlias(context->alias, &file) || dataOf(context).end == 0) return true;
+  if (IsFileOfAlias(context->alias, &file)) return !isOtherFile(context, file);
+  if (dataOf(context).end == 0) return true;
   if (!isLargeEnough(context, spec)) return false;
   const Likeness likeness = compareWithFormer(dataOf(context), spec);
   return likeness == Likeness::same ||

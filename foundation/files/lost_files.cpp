@@ -43,14 +43,6 @@ class LostFile {
 
 bool isKeyDown(const std::uint8_t* keys, int key) { return keys[key / 8] >> key % 8 & 1; }
 
-std::uint64_t sizeOf(const FSSpec& file) {
-  FSRef item;
-  FSCatalogInfo info{};
-  if (FSpMakeFSRef(&file, &item) != noErr) return 0;
-  FSGetCatalogInfo(&item, 0, &info, nullptr, nullptr, nullptr);
-  return static_cast<std::uint64_t>(info.dataSize);
-}
-
 OSType extensionIn(ConstStr255Param name) {
   OSType extension = 0;
   KMGetFileNameExtension(name, 0, &extension);
@@ -203,7 +195,7 @@ const FormerData& dataOf(AliasSearchContext* lost) {
 
 bool isLargeEnough(AliasSearchContext* lost, const FSSpec& file) {
   const std::uint64_t end = dataOf(lost).end;
-  return end == 0 || sizeOf(file) >= end;
+  return end == 0 || sizeOfFile(file) >= end;
 }
 
 // Copies have other dates than the file that was lost.
@@ -212,8 +204,8 @@ int suitsAsLostFile(const CatalogRecord* candidate) {
   if (!lost || !lost->media) return 0;
   // Besides the samples there is little in a film.
   const std::uint64_t end = dataOf(lost).end;
-  const bool hasSize =
-      isLargeEnough(lost, *candidate->spec) && end != 0 && sizeOf(*candidate->spec) - end <= end / 8 + 4096;
+  const bool hasSize = isLargeEnough(lost, *candidate->spec) && end != 0 &&
+                       sizeOfFile(*candidate->spec) - end <= end / 8 + 4096;
   const int suits = (hasSize ? 2 : 0) + (EqualString(candidate->name, lost->name, false, true) ? 1 : 0);
   if (suits == 0) return 0;  // so that not all films of the folder are opened
   const Likeness likeness = compareWithFormer(*lost->data, *candidate->spec);

@@ -1,6 +1,7 @@
 // Films that play clips of other files, which are not where they were.
 #include <chrono>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <initializer_list>
 
@@ -17,6 +18,8 @@ using namespace std::chrono_literals;
 using Samples = std::initializer_list<const char*>;
 constexpr Samples dog = {"a dog", "barks", "at the postman", "again"};
 constexpr Samples cat = {"some cat", "sleeps and sleeps", "on", "and on, for days"};
+const std::string night(2000, 'z');
+const Samples sleepy = {"a dog", night.c_str()};
 // Samples of one size lie alike in every film.
 constexpr Samples beat = {"boom", "tick", "clap", "tick"};
 constexpr Samples rumba = {"tick", "boom", "clap", "clap"};
@@ -74,10 +77,17 @@ class LostClips : public testing::Test {
     fs::last_write_time(folder_ / name, date);
   }
   void remove(const std::string& name) const { fs::remove(folder_ / name); }
+  // As programs do that render into a file of the name: it stays the same file.
+  void renderAnew(const std::string& name, Samples samples) const {
+    makeFilm("home/rendered", samples);
+    std::ofstream(folder_ / name, std::ios::binary) << contentsOf(folder_ / "home/rendered");
+    remove("home/rendered");
+  }
 
   // Puts a title into a film, as a player does.
-  void saveAgain(const std::string& name) const {
+  void saveAgain(const std::string& name, bool withoutTrack = false) const {
     Movie movie = open(name);
+    if (withoutTrack) DisposeMovieTrack(GetMovieIndTrack(movie, 1));
     setNote(movie, 't', 1000);
     const OwnedHandle file(aliasOf(name));
     ComponentInstance storage = nullptr;
@@ -85,6 +95,17 @@ class LostClips : public testing::Test {
     EXPECT_EQ(UpdateMovieInStorage(movie, storage), noErr);
     EXPECT_EQ(CloseMovieStorage(storage), noErr);
     DisposeMovie(movie);
+  }
+
+  // Whether the project can be copied with all that it plays.
+  bool isExported() const {
+    Movie movie = open("home/project/film.mov");
+    const FSSpec file = specOf("home/exported.mov");
+    const Movie exported =
+        FlattenMovieData(movie, flattenAddMovieToDataFork, &file, 'test', 0, createMovieFileDeleteCurFile);
+    if (exported) DisposeMovie(exported);
+    DisposeMovie(movie);
+    return exported;
   }
 
   // What the project plays; nothing when its clip is not found.
@@ -154,6 +175,17 @@ TEST_F(LostClips, AreFoundAgainButNeverReplacedByOthersOfTheirName) {
        false},
       {"a link that leads nowhere", dog, [&] { remove(clip), fs::create_symlink("nowhere", folder_ / clip); },
        false},
+      {"rendered anew", dog, [&] { renderAnew(clip, cat); }, false},
+      {"... shorter, with the same beginning", sleepy, [&] { renderAnew(clip, {"a dog"}); }, false},
+      {"... and moved", dog,
+       [&] { renderAnew(clip, cat), fs::rename(folder_ / clip, folder_ / "home/films/cat.mov"); }, false},
+      {"... as it was", dog, [&] { renderAnew(clip, dog); }, true},
+      {"rendered anew in samples of another size", beat,
+       [&] {
+         renderAnew(clip, {"long", "short ones"});
+       },
+       false},
+      {"without its track, in its place", beat, [&] { saveAgain(clip, true); }, true},
       {"a copy in its place", beat, [&] { copy(clip, inHome), remove(clip), copy(inHome, clip); }, true},
   };
   for (const auto& c : cases) {
@@ -199,8 +231,10 @@ TEST_F(LostClips, StayWhatTheyAreInFilmsThatAreSavedMeanwhile) {
   makeFilm(clip, cat);
   const std::string without = plays();
   EXPECT_NE(without, before);
+  EXPECT_FALSE(isExported()) << "with a part of the other film";
   saveAgain("home/project/film.mov");
   EXPECT_EQ(samplesIn(plays()), samplesIn(without));
   copy("home/kept", clip);
   EXPECT_EQ(samplesIn(plays()), samplesIn(before));
+  EXPECT_TRUE(isExported());
 }

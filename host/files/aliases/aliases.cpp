@@ -180,13 +180,11 @@ bool isSameDate(std::uint32_t a, std::uint32_t b) {
   return difference <= 86'400 && difference % 1'800 == 0;
 }
 
-// Some disks and archives keep only every other second.
-bool isCopy(const AliasContents& alias, const std::string& path) {
+bool hasData(const AliasContents& alias, const std::string& path, std::int64_t tolerance) {
   if (alias.dataMark == 0) return false;
   AliasContents file;
   markData(path, &file);
-  return file.dataMark == alias.dataMark && alias.changedSeconds >= file.changedSeconds - 2 &&
-         alias.changedSeconds <= file.changedSeconds + 2;
+  return file.dataMark == alias.dataMark && std::abs(file.changedSeconds - alias.changedSeconds) <= tolerance;
 }
 
 bool isOf(Handle alias, const FSRef* file, bool onOtherDisk) {
@@ -196,7 +194,8 @@ bool isOf(Handle alias, const FSRef* file, bool onOtherDisk) {
   if (path.empty()) return false;
   if (!onOtherDisk) return contents.identity.number != 0 && leadsTo(path, contents.identity);
   if (contents.name != lastPart(path)) return false;
-  if (isCopy(contents, path)) return true;
+  constexpr std::int64_t everyOtherSecond = 2;  // is all that some disks and archives keep
+  if (hasData(contents, path, everyOtherSecond)) return true;
   return contents.creationDate != 0 &&
          lastPart(folderOfPath(contents.path)) == lastPart(folderOfPath(path)) &&
          isSameDate(traitsOf(path).creationDate, contents.creationDate);
@@ -306,6 +305,12 @@ bool IsAliasBound(Handle alias) {
 
 bool IsFileOfAlias(Handle alias, const FSRef* file) {
   return withoutExceptions([&] { return isOf(alias, file, false); });
+}
+bool HasDataOfAlias(Handle alias, const FSRef* file) {
+  return withoutExceptions([&] {
+    AliasContents contents;
+    return file && readAlias(alias, &contents) == noErr && hasData(contents, itemPath(*file), 0);
+  });
 }
 bool IsLikeFileOfAlias(Handle alias, const FSRef* file) {
   return withoutExceptions([&] { return isOf(alias, file, true); });
