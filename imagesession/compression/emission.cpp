@@ -105,10 +105,13 @@ void tellSources(Encoder& encoder, ICMEncodedFrame frame, Sources sources) {
   }
 }
 
-// The duration follows from the next decode time.
+// The duration follows from the next decode time, which is always a later one. What is shown next can have come out long
+// ago: then the frame lasts as long as it is shown.
 OSErr deliverHeld(Encoder& encoder, ICMEncodedFrame held, std::optional<TimeValue64> nextDecodeTimeStamp) {
-  if (nextDecodeTimeStamp) {
+  if (nextDecodeTimeStamp && *nextDecodeTimeStamp > held->decodeTimeStamp) {
     ICMEncodedFrameSetDecodeDuration(held, *nextDecodeTimeStamp - held->decodeTimeStamp);
+  } else if (!(held->validTimeFlags & decodeDurationIsValid) && held->displayDuration > 0) {
+    ICMEncodedFrameSetDecodeDuration(held, held->displayDuration);
   }
   return deliver(encoder, held);
 }

@@ -176,6 +176,21 @@ TEST_F(Compressing, GivesADurationToFramesThatAreCompletedBeforeTheNext) {
   }
 }
 
+// Whoever records adds each to a media, which takes none without a duration.
+TEST_F(Compressing, FramesThatAreShownBeforeTheirDecodeTimeHaveADurationWhenTheyAreCompletedAtOnce) {
+  codec.held = 3;
+  codec.reorders = true;
+  film.set('+ ok', true);
+  ASSERT_EQ(film.begin(), noErr);
+  for (TimeValue64 time = 0; time < 80; time += 10) {
+    ASSERT_EQ(film.add(time, 10), noErr);
+    // The last one to come out of four is shown as the third.
+    ASSERT_EQ(ICMCompressionSessionCompleteFrames(film.session, false, time - 10, time), noErr);
+  }
+  ASSERT_EQ(film.complete(80), noErr);
+  EXPECT_EQ(film.decodeDurations(), Times(8, 10));
+}
+
 TEST_F(Compressing, LastFramesLastAsLongAsTheirClientSays) {
   film.set('+ ok', true);
   ASSERT_EQ(film.begin(), noErr);
