@@ -215,6 +215,7 @@ OSErr createShortcut(const FSSpec* file, OSType creator, std::int16_t script, st
   HandlerStorage storage(handler);
   std::int64_t end = 0;
   error = storage.getSize(&end);
+  if (error == noErr && end > 0) error = dupFNErr;  // nobody would find a shortcut behind a film
   if (error == noErr) error = storage.write(end, head, sizeof head);
   if (error == noErr)
     error = storage.write(end + std::int64_t{sizeof head}, *Handle{recorded}, static_cast<Size>(size));

@@ -309,6 +309,13 @@ TEST_F(Opening, FollowsMoviesThatStandForOthers) {
   EXPECT_EQ(CreateShortcutMovieFile(&other, 'test', 0, 0, alias, 'alis'), noErr);
   open(other, false, &error);
   EXPECT_EQ(error, noErr);
+  // A film that is there already stays, unless it is to be replaced.
+  const FSSpec film = fileWith("film.mov", storedMovie());
+  EXPECT_EQ(CreateShortcutMovieFile(&film, 'test', 0, 0, alias, 'alis'), dupFNErr);
+  EXPECT_EQ(contentsOf(scratchFolder() / "film.mov"), storedMovie());
+  EXPECT_EQ(CreateShortcutMovieFile(&film, 'test', 0, createMovieFileDeleteCurFile, alias, 'alis'), noErr);
+  open(film, false, &error);
+  EXPECT_EQ(error, noErr);
   // Both are moved together, and something else has the old place.
   namespace fs = std::filesystem;
   const fs::path project = scratchFolder() / "project", moved = scratchFolder() / "moved";
