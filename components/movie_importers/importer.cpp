@@ -54,7 +54,7 @@ bool Input::isWritten() const {
   FSRef file;
   if (KMGetDataReferenceFullPath(dataRef, type, posixPathStyle, path.out()) != noErr) return false;
   const std::string text(*Handle{path}, static_cast<std::size_t>(GetHandleSize(path)));
-  return FSPathMakeRef(text.c_str(), &file, nullptr) == noErr && isWrittenByOtherPrograms(file);
+  return FSPathMakeRef(text.c_str(), &file, nullptr) == noErr && isWrittenByOthers(file);
 }
 
 std::int64_t Input::sizeWithin(std::int64_t most) {

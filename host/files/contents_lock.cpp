@@ -7,6 +7,7 @@
 
 #include <cerrno>
 #include <chrono>
+#include <cstdlib>
 #include <filesystem>
 #include <string>
 #include <thread>
@@ -31,15 +32,22 @@ void waitFor(int longest, Try isDone) {
   }
 }
 
-// A lease would tell as well, but not as long as this program has the file open for writing.
-bool writes(const std::filesystem::path& process, const std::string& path) {
+// Whether the host opened it: nobody else says of a plain file that he would not wait for it.
+bool isHosts(const std::filesystem::path& descriptor) {
+  const int flags = fcntl(std::atoi(descriptor.filename().c_str()), F_GETFL);
+  return flags < 0 || flags & O_NONBLOCK;
+}
+
+// A lease would tell as well, but not as long as the host has the file open for writing.
+bool writes(const std::filesystem::path& process, const std::string& path, bool isThisProgram) {
   std::error_code error;
   std::filesystem::directory_iterator file(process / "fd", error);
   for (; !error && file != std::filesystem::directory_iterator(); file.increment(error)) {
     struct stat link;
     std::error_code isGone;
     if (lstat(file->path().c_str(), &link) == 0 && link.st_mode & S_IWUSR &&
-        std::filesystem::read_symlink(file->path(), isGone) == path) {
+        std::filesystem::read_symlink(file->path(), isGone) == path &&
+        !(isThisProgram && isHosts(file->path()))) {
       return true;
     }
   }
@@ -65,7 +73,7 @@ bool ContentsLock::takeForWriting(const FSRef& file) {
   return file_ < 0 || take(file_, F_WRLCK);
 }
 
-bool isWrittenByOtherPrograms(const FSRef& file) {
+bool isWrittenByOthers(const FSRef& file) {
   std::string path;
   if (realPath(itemPath(file), &path) != noErr) return false;
   const std::string own = std::to_string(getpid());
@@ -73,7 +81,7 @@ bool isWrittenByOtherPrograms(const FSRef& file) {
   std::filesystem::directory_iterator process("/proc", error);
   for (; !error && process != std::filesystem::directory_iterator(); process.increment(error)) {
     const std::string number = process->path().filename();
-    if (number[0] >= '1' && number[0] <= '9' && number != own && writes(process->path(), path)) return true;
+    if (number[0] >= '1' && number[0] <= '9' && writes(process->path(), path, number == own)) return true;
   }
   return false;
 }

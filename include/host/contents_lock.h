@@ -20,9 +20,9 @@ class ContentsLock {
   int file_ = -1;
 };
 
-// Whether another program has the file open for writing: also one that knows nothing of these locks, such as a
-// recorder. Programs of other users are not seen. Looks through all open files of the machine.
-bool isWrittenByOtherPrograms(const FSRef& file);
+// Whether another program has the file open for writing, such as a recorder, or this one past the host's calls, as when
+// it downloads a film by its own means. Programs of other users are not seen. Looks through all open files of the machine.
+bool isWrittenByOthers(const FSRef& file);
 
 // Keeps apart programs that read a file in a folder, change what they read, and replace the file with that.
 // Nothing goes by itself: `give` it back.

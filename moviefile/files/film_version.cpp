@@ -286,7 +286,7 @@ OSErr checkVersion(Movie movie, MovieStorage& storage) {
   if (now.isUncertain) return memFullErr;
   if (now.identity.number == 0) return noErr;
   // Its next write would go over what is saved now.
-  if (mayGoOn(storage) && isWrittenByOtherPrograms(now.file)) return permErr;
+  if (mayGoOn(storage) && isWrittenByOthers(now.file)) return permErr;
   {
     KnownFilms& films = knownFilms();
     const Lock lock(films.mutex);

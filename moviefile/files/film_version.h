@@ -42,6 +42,6 @@ bool wasFileReplaced(Movie movie, const FSRef& file, MovieStorage& storage);
 bool isFileOfAnother(Movie movie, const FSRef& file);
 
 // A film that grows stays the same for a movie that has followed it.
-// permErr when the film is not what the movie knows, or when another program still records or copies it; fnfErr
+// permErr when the film is not what the movie knows, or when somebody still records, copies or downloads it; fnfErr
 // when another file has taken its place. A film of which the movie knows nothing may be replaced.
 [[nodiscard]] OSErr checkVersion(Movie movie, MovieStorage& storage);

@@ -273,3 +273,32 @@ TEST(GrowingFilms, ArePlayedWholeAndPromiseNothingThatDoesNotHold) {
   }
   ExitMovies();
 }
+
+// The next part would go over what is saved, and the film without an end would be lost.
+TEST(GrowingFilms, ThatTheProgramItselfDownloadsAreSavedWhenAllHasCome) {
+  EnterMovies();
+  const std::string film = makeFilm(false);
+  std::ofstream download(pathOf("film.mov"), std::ios::binary);
+  download << film.substr(0, film.size() / 2) << std::flush;
+  const auto save = [](Movie movie) {
+    ComponentInstance storage = nullptr;
+    EXPECT_EQ(OpenMovieStorage(refOf("film.mov"), 'alis', dataRefCanRead | dataRefCanWrite, &storage), noErr);
+    const OSErr error = UpdateMovieInStorage(movie, storage);
+    EXPECT_EQ(CloseMovieStorage(storage), noErr);
+    return error;
+  };
+  {
+    const MovieIn opened("film.mov");
+    const std::string title(5000, 't');
+    SetUserDataItem(GetMovieUserData(opened.movie), title.data(), 5000, 'name', 1);
+    EXPECT_EQ(save(opened.movie), permErr);
+    download << film.substr(film.size() / 2) << std::flush;
+    EXPECT_EQ(read("film.mov"), film);
+    download.close();
+    EXPECT_EQ(save(opened.movie), noErr);
+  }
+  const MovieIn again("film.mov");
+  EXPECT_EQ(GetMovieDuration(again.movie), 600 * pictures / picturesInSecond);
+  EXPECT_EQ(GetMovieStatus(again.movie, nullptr), noErr);
+  ExitMovies();
+}
