@@ -1,5 +1,7 @@
 #include "next_step.h"
 
+#include "kinemo/error_numbers.h"
+
 namespace {
 
 // Nothing that is there is asked for again, unless the server sends all or nothing.
@@ -30,6 +32,9 @@ Next nextStep(const KnownData& known, const AnswerEnd& last, const Wanted& wante
     case AnswerEnd::complete:
       return askFor(known, known.parts, wanted);
     case AnswerEnd::broken:
+      // The server has no more, whatever it says.
+      if (wanted.endsHere >= 3) return {Next::giveUp, 0, -1, known.parts, transferFailed};
+      return {Next::pause, 0, -1, known.parts};
     case AnswerEnd::nobodyThere:
       return {Next::pause, 0, -1, known.parts};
     case AnswerEnd::refused:

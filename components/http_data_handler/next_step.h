@@ -10,6 +10,7 @@ struct Wanted {
   Stretches there;
   std::int64_t place = -1;  // where a reader misses something; -1: nowhere
   std::int64_t soon = 0;    // how many bytes would come in the time that a new question takes
+  int endsHere = 0;         // how many answers in a row have broken off at the same byte
 };
 
 struct Next {

@@ -125,6 +125,7 @@ AnswerEnd Receiver::ask() {
   takenSince_ = 0;
   byteAt_ = HostNanoseconds();
   const AnswerEnd end = requests_->ask(known_.url, known_.start, partEnd_, headers, *this);
+  endsHere_ = meaning_.kind != AnswerMeaning::take || isLeft_ ? 0 : takenSince_ > 0 ? 1 : endsHere_ + 1;
   const bool isAll = meaning_.kind == AnswerMeaning::take && end.kind == AnswerEnd::complete;
   if (isAll && known_.size < 0 && place_ >= received()) finish();  // only its end tells the size
   {
@@ -141,7 +142,7 @@ AnswerEnd Receiver::ask() {
 
 Wanted Receiver::wanted() const {
   const Lock hold(arrival_.lock);
-  return {arrival_.there, arrival_.wanted, soon()};
+  return {arrival_.there, arrival_.wanted, soon(), endsHere_};
 }
 
 // Whether this answer ends for another part. A new question takes its time, and several readers may want

@@ -59,6 +59,7 @@ class Receiver final : AnswerReader {
   bool isLeft_ = false;          // the last answer, for a part that somebody needs first
   bool isBeside_ = false;        // another answer is open meanwhile
   std::int64_t takenSince_ = 0;  // from the last answer
+  int endsHere_ = 0;             // see Wanted
   OSErr error_ = noErr;          // of the disk
 
   std::uint64_t byteAt_ = 0;     // when the server last gave a sign

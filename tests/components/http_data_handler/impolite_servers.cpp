@@ -296,6 +296,18 @@ TEST_F(ImpoliteServers, SendWhatTheyMeantOrAnError) {
   }
 }
 
+// Half a film lies there, or somebody between has no more of it.
+TEST_F(ImpoliteServers, AreNotAskedForLongWhenTheyBreakOffWhereTheyDidBefore) {
+  const std::string page(1000, 'k');
+  server.answer("/half", [&](const std::string& request) {
+    ++asked;
+    return with(partOf(page, request), {sendBytes(startOf(request) == 0 ? 200 : 0), cutConnection()});
+  });
+  EXPECT_EQ(read("/half"), std::to_string(transferFailed));
+  EXPECT_LT(seconds, 5);
+  EXPECT_EQ(asked, 3);
+}
+
 // An open film outlives a night without network, and other pages under its address meanwhile.
 TEST_F(ImpoliteServers, AreAskedForTheRestWhenTheyAreBack) {
   const std::string page(1000, 'k');

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 
 TEST(NextStep, FollowsFromWhatIsThereAndHowTheServerHasBehaved) {
@@ -23,6 +24,7 @@ TEST(NextStep, FollowsFromWhatIsThereAndHowTheServerHasBehaved) {
     AnswerEnd last;
     std::int64_t wanted;
     Next next;
+    int endsHere = 0;
   } cases[] = {
       {"the beginning", nothing, no, 0, complete, -1, {Next::ask, 0, -1, no}},
       {"... comes first", nothing, sent, 0, complete, 900, {Next::ask, 0, -1, sent}},
@@ -34,6 +36,15 @@ TEST(NextStep, FollowsFromWhatIsThereAndHowTheServerHasBehaved) {
       {"what is there meanwhile", ends, sent, 0, complete, 900, {Next::ask, 300, 800, sent}},
       {"what cannot be had alone", start, no, 0, complete, 700, {Next::ask, 300, -1, no}},
       {"a break", start, no, 0, broken, -1, {Next::pause, 0, -1, no}},
+      {"a break where the last two were",
+       start,
+       no,
+       300,
+       broken,
+       -1,
+       {Next::giveUp, 0, -1, no, transferFailed},
+       3},
+      {"nobody where two have broken off", start, no, 300, nobodyThere, -1, {Next::pause, 0, -1, no}, 3},
       {"nobody", nothing, no, 0, nobodyThere, -1, {Next::pause, 0, -1, no}},
       {"a part that is refused", start, promised, 700, gone, 700, {Next::ask, 300, -1, refused}},
       {"... and the rest too", start, refused, 300, gone, 700, {Next::ask, 0, -1, all}},
@@ -45,7 +56,7 @@ TEST(NextStep, FollowsFromWhatIsThereAndHowTheServerHasBehaved) {
   };
   for (const auto& each : cases) {
     const KnownData known{"http://a.example", each.askedFrom, 1000, "\"1\"", false, "", each.parts};
-    const Next next = nextStep(known, each.last, {each.there, each.wanted, 100});
+    const Next next = nextStep(known, each.last, {each.there, each.wanted, 100, each.endsHere});
     EXPECT_EQ(next.kind, each.next.kind) << each.what;
     EXPECT_EQ(next.start, each.next.start) << each.what;
     EXPECT_EQ(next.end, each.next.end) << each.what;
