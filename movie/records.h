@@ -10,7 +10,6 @@
 #include <thread>
 
 #include "editing/records.h"
-#include "foundation/stomp_watch.h"
 #include "foundation/workplace.h"
 #include "host/components.h"
 #include "host/grevel/devices.h"
@@ -93,7 +92,6 @@ struct MovieType {
   MovieOutput output;
   MovieSound sound;
   MovieTasking tasking;
-  StompWatch stomped;
   MovieImporting importing;
   MovieCompositing compositing;
   MovieSpace space;

@@ -11,6 +11,7 @@
 #include "movie/records.h"
 #include "movie/tasking.h"
 #include "movie/time_base.h"
+#include "movie/time_callbacks.h"
 #include "movie/valid.h"
 
 namespace {
@@ -177,6 +178,7 @@ void wakeFrequentTimer() {
 }
 
 void frequentlyTaskMovies(EventLoopTimerRef timer, void*) {
+  callBackTask_priv(MoviesGetPerThreadStorage(), 0);
   bool anyPlays = false;
   // A movie's own callbacks may dispose of movies, so the list is looked at anew after each.
   for (std::int32_t i = 0; i < GetNumMoviesInGlobals_priv(); ++i) {
@@ -187,8 +189,7 @@ void frequentlyTaskMovies(EventLoopTimerRef timer, void*) {
     // Its own rate follows that of its time base only when it is tasked.
     const bool stands = (*movie)->rate == 0 && GetTimeBaseRate_priv((*movie)->timeBase) == 0;
     if (!(*movie)->active || stands) continue;
-    TaskMovie_priv(
-        movie, (*movie)->tasking.portOriginSaved ? movieTaskCheckPortOrigin : movieTaskScreenLocked, nullptr);
+    TaskMovie_priv(movie, movieTaskCheckPortOrigin, nullptr);
     anyPlays = anyPlays || !rests(movie);
   }
   if (!anyPlays) SetEventLoopTimerNextFireTime(timer, restingInterval);

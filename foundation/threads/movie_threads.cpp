@@ -11,7 +11,6 @@
 #include "foundation/thread_storage.h"
 #include "host/components.h"
 #include "host/drop_error.h"
-#include "host/grevel/notifications.h"
 #include "host/system.h"
 #include "kinemo/calls/standard.h"
 #include "movie/in_use.h"
@@ -98,11 +97,6 @@ void giveAudioContext(Movie movie) {
   KMAudioContextRelease(context);
 }
 
-void movieGotStompedOn(CGrafPtr, const Rect*, std::uint32_t, Word reference) {
-  Movie movie = reference.to<Movie>();
-  if (isMovie(movie) && !(*movie)->tasking.inTask) (*movie)->tasking.portOriginSaved = false;
-}
-
 }  // namespace
 
 OSErr AttachMovieToCurrentThread_priv(Movie movie) {
@@ -156,9 +150,6 @@ OSErr DetachMovieFromCurrentThread_priv(Movie movie) {
     setThreadMode(movie, isAttached);
     return error;
   }
-  // Who draws there goes on to do so on this thread, and the movie may go on another one.
-  disposeMovieStompedNotification(movie);
-  (*movie)->tasking.portOriginSaved = false;
   RemoveMovieFromGlobals_priv(movie);
   (*movie)->ownerThread = std::thread::id();
   return noErr;
@@ -169,23 +160,4 @@ OSErr GetMovieThreadAttachState_priv(Movie movie, bool* attachedHere, bool* atta
   if (attachedHere) *attachedHere = FindMovieInGlobals_priv(movie) != 0;
   if (attachedAnywhere) *attachedAnywhere = !(*movie)->isDetached();
   return noErr;
-}
-
-void createOrUpdateMovieStompedNotification(Movie movie) {
-  CGrafPtr port = (*movie)->port;
-  const Rect bounds = (*movie)->space.movieBox;
-  auto& watch = (*movie)->stomped;
-  if (watch.notification && port != watch.port) disposeMovieStompedNotification(movie);
-  if (watch.notification) {
-    SetDrawingNotificationRect(watch.notification, &bounds);
-  } else {
-    watch.port = port;
-    watch.notification = RegisterDrawingNotification(port, &bounds, movieGotStompedOn, 0, movie);
-  }
-}
-
-void disposeMovieStompedNotification(Movie movie) {
-  if (!isMovie(movie) || !(*movie)->stomped.notification) return;
-  UnregisterDrawingNotification((*movie)->stomped.notification);
-  (*movie)->stomped.notification = nullptr;
 }

@@ -6,7 +6,6 @@
 #include "foundation/atoms.h"
 #include "foundation/idle_manager.h"
 #include "foundation/movie_list.h"
-#include "foundation/movie_threads.h"
 #include "foundation/movies_error.h"
 #include "foundation/thread_storage.h"
 #include "host/memory.h"
@@ -30,8 +29,6 @@ void abandonMovies(const MoviesPerThreadStorage& block) {
   for (std::int32_t i = block.movieCount - 1; i >= 0; i = std::min(i, block.movieCount) - 1) {
     const Movie movie = reinterpret_cast<MovieListEntry*>(*block.movieList)[i].movie;
     if (!isMovie(movie)) continue;
-    disposeMovieStompedNotification(movie);
-    (*movie)->tasking.portOriginSaved = false;
     abandonMovie(movie);
   }
 }

@@ -8,7 +8,6 @@
 #include "foundation/idle_manager.h"
 #include "foundation/list.h"
 #include "foundation/movie_list.h"
-#include "foundation/movie_threads.h"
 #include "host/drop_error.h"
 #include "host/grevel/worlds.h"
 #include "host/kept.h"
@@ -55,7 +54,6 @@ void endOutput(Movie movie) {
   dropError("the context goes with the movie", PrivateSetMovieAudioContext_priv(movie, nullptr, 0));
   ChannelLayoutAccumulatorDispose(std::exchange((*movie)->sound.channelLayoutAccumulator, nullptr));
   KMIdleManagerClose_priv(std::exchange((*movie)->sound.idleManager, nullptr));
-  disposeMovieStompedNotification(movie);
   movieVisualContextRelease(movie);
 }
 

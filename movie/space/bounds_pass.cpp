@@ -1,7 +1,6 @@
 // One walk through the tracks that finds out where they are on the display and what they hide of each other.
-#include "foundation/movie_threads.h"
 #include "host/fixed.h"
-#include "host/grevel/port_state.h"
+#include "host/grevel/owned_rgn.h"
 #include "kinemo/matrices.h"
 #include "movie/coverage.h"
 #include "movie/handles.h"
@@ -73,7 +72,6 @@ class BoundsPass {
   void keepVisiblePart(Track track, OwnedRgn region);
   bool needsBuffer(Track track) const;
   void keepBoxes();
-  void renewDrawingNotification();
 
   // Region arithmetic leaves its results in GVError: the first failure counts, before
   // all others a lack of memory.
@@ -277,18 +275,6 @@ void BoundsPass::keepBoxes() {
   space.movieBox = movieBox_;
   space.naturalBounds = naturalBounds_;
   space.boundsValid = true;
-  if ((*movie_)->tasking.portOriginSaved && (*movie_)->port) renewDrawingNotification();
-}
-
-// The movie lies where it does at the origin that its client drew it with.
-void BoundsPass::renewDrawingNotification() {
-  const SavedWorld saved;
-  SetGWorld((*movie_)->port, (*movie_)->gdevice);
-  Rect bounds;
-  GetPortBounds((*movie_)->port, &bounds);
-  SetOrigin((*movie_)->tasking.portOriginH, (*movie_)->tasking.portOriginV);
-  createOrUpdateMovieStompedNotification(movie_);
-  SetOrigin(bounds.left, bounds.top);
 }
 
 }  // namespace

@@ -34,7 +34,7 @@ struct MovieTasking {
     std::uint32_t start;        // in seconds
   } updateCheck;
   bool referencesChanged;  // and the media have not heard of it, see movie/track_references.h
-  bool portOriginSaved;    // and the drawing notification watches the movie's area
+  bool portOriginSaved;    // by the last MoviesTask, for the library's timer
   std::int16_t portOriginV, portOriginH;
   std::uint32_t lastTaskTicks;
   ClientProcedure<MovieDrawingCompleteUPP>

@@ -5,7 +5,6 @@
 
 #include "foundation/idle_manager.h"
 #include "foundation/library_in_use.h"
-#include "foundation/movie_threads.h"
 #include "host/clock.h"
 #include "host/drop_error.h"
 #include "host/grevel/owned_rgn.h"
@@ -106,13 +105,12 @@ void keepOrigin(const MoviePass& pass, ClientOrigin* client) {
   MovieTasking& tasking = (*movie)->tasking;
   if (pass.flags & movieTaskCheckPortOrigin) {
     const Point saved{tasking.portOriginV, tasking.portOriginH};
-    if (found != saved) client->move(port, found, saved);
+    if (tasking.portOriginSaved && found != saved) client->move(port, found, saved);
     return;
   }
   tasking.portOriginV = found.v;
   tasking.portOriginH = found.h;
-  if (!tasking.portOriginSaved) createOrUpdateMovieStompedNotification(movie);
-  (*movie)->tasking.portOriginSaved = true;
+  tasking.portOriginSaved = true;
 }
 
 void serveRootSound(Movie movie) {

@@ -1,5 +1,4 @@
 // The port and device that a movie draws into.
-#include "foundation/movie_threads.h"
 #include "host/drop_error.h"
 #include "host/grevel/closed_port.h"
 #include "host/grevel/port_state.h"
@@ -77,6 +76,7 @@ OSErr SetMovieGWorldPriv(Movie movie, CGrafPtr port, GDHandle device) {
   if (port) {
     (*movie)->port = port;
     (*movie)->gdevice = device;
+    (*movie)->tasking.portOriginSaved = false;
     keepColors(movie, port);
     // Who has lost its port because that thread has ended gets another one too.
     if (MovieVisualState* const state = visualsOf(movie); state && port != GetClosedPort())
@@ -90,7 +90,6 @@ OSErr SetMovieGWorldPriv(Movie movie, CGrafPtr port, GDHandle device) {
     dropError("the handlers are only told", ForEachMedia_priv(movie, CallMediaGWorldChanged, movie));
     UpdateMovie_priv(movie);
   }
-  if ((*movie)->tasking.portOriginSaved) createOrUpdateMovieStompedNotification(movie);
   if (buffer) DisposeGWorld(buffer);
   return noErr;
 }

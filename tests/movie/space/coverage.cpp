@@ -355,7 +355,6 @@ TEST(Space, LeavesThePortAsItWas) {
   RGBForeColor(&fore);
   RGBBackColor(&back);
   BackPat(&stripes);
-  (*movie.movie)->tasking.portOriginSaved = true;  // the renewed drawing notification moves the origin
   const auto state = [&] {
     CGrafPtr port = nullptr;
     GDHandle device = nullptr;

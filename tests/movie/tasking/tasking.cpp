@@ -263,20 +263,29 @@ TEST_F(Tasking, PlaysOnlySoundBehindALockedScreen) {
   EXPECT_EQ(seen.left, 30);
 }
 
-TEST_F(Tasking, NoticesWhatOthersDrawOverTheMovie) {
-  movie.scene(add()).task = [&](std::uint32_t, TimeValue) {
-    PaintRect(&square);  // the movie itself does not count
+// The library's timer serves it all the same, whatever others have drawn over it.
+TEST_F(Tasking, GoesOnWhileTheProgramWaits) {
+  const TestImporter importer;
+  importer.addTo(movie);
+  movie.scene(add()).task = [](std::uint32_t flags, TimeValue) {
+    note(flags & movieTaskScreenLocked ? "locked" : "picture");
     return mediaTaskDrew;
   };
-  const auto isUndisturbed = [&] { return (*movie.movie)->tasking.portOriginSaved; };
+  CallMeWhen(
+      NewCallBack(GetMovieTimeBase(movie), callBackAtRateChange), [](KMCallBack, Word) { note("callback"); },
+      nullptr, 0, 0, 0);
+  SetMovieRate(movie, 0x10000);
+  const auto tellsAfterDrawing = [&](std::initializer_list<const char*> words) {
+    SetPort(movie.port);
+    PaintRect(&square);
+    RunEventLoop(0.1);
+    const std::string heard = told();
+    EXPECT_EQ(heard.find("locked"), heard.npos);
+    for (const char* word : words) EXPECT_NE(heard.find(word), heard.npos) << word;
+  };
+  tellsAfterDrawing({"callback", "picture", "import"});
   MoviesTask(movie, 0);
-  EXPECT_TRUE(isUndisturbed());
-  SetPort(movie.port);
-  const Rect beside{12, 12, 14, 14}, over{2, 2, 4, 4};
-  PaintRect(&beside);
-  EXPECT_TRUE(isUndisturbed());
-  PaintRect(&over);
-  EXPECT_FALSE(isUndisturbed());
+  tellsAfterDrawing({"picture", "import"});
 }
 
 TEST_F(Tasking, LetsImportersLoadOn) {
