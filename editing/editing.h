@@ -69,6 +69,8 @@ std::optional<bool> canJoinMedia(Media clip, Media media);
 bool CompareTracks_priv(Track a, Track b);
 // The same, where only these of the tracks' flags need to be equal.
 bool areTracksAlike(Track a, Track b, std::uint32_t flags);
+// Whether they are seen in the same place and heard as loud, whatever their media are.
+bool lieInTheSamePlace(Track a, Track b, std::uint32_t flags);
 
 // --- Snapshots
 

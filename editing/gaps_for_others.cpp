@@ -6,6 +6,7 @@
 #include "editing/editing.h"
 #include "editing/empty_samples.h"
 #include "editing/media_copy.h"
+#include "editing/parameter_sets.h"
 #include "editing/sample_times.h"
 #include "host/fixed.h"
 #include "host/grevel/transfer.h"
@@ -140,8 +141,7 @@ OSErr MediaCopy::addText(std::int32_t sample, TimeValue64 duration) {
   if (error != noErr) return error;
   const std::int16_t fromIndex = std::max<std::int16_t>((*description)->dataRefIndex, 1);
   error = chooseDataRef(description);
-  if (error == noErr)
-    error = place_ ? placeData(table) : copyData(fromIndex, (*description)->dataRefIndex, table);
+  if (error == noErr) error = copyData(fromIndex, description, table);
   KMSampleTableEntry entry{};
   if (error == noErr) error = KMSampleTableCopyEntries(table, 1, 1, &entry);
   if (error == noErr) error = addSample(description, entry.dataOffset, entry.dataSize, duration, 0, &there);
@@ -183,6 +183,7 @@ OSErr MediaCopy::playAdded(const PieceLength& length, TimeValue64* mediaTime) {
 OSErr MediaCopy::beginWhole() {
   isWhole_ = isForOthers_;
   if (!isForOthers_ || !isMedia(from_) || !isMedia(to_)) return noErr;
+  hasSeveralEncoders_ = !hasOneEncoder(from_);
   if (!(*from_)->handler || (*from_)->displayEndTime <= (*from_)->displayStartTime) return noErr;
   const bool hasPictures = (*to_)->mediaType == 'vide';
   OSErr error = noErr;

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "editing/parameter_sets.h"
 #include "editing/progress.h"
 #include "editing/sample_times.h"
 #include "editing/shared_data_refs.h"
@@ -360,9 +361,7 @@ OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, const Change
 
     const std::int16_t fromIndex = std::max<std::int16_t>((*description)->dataRefIndex, 1);
     error = chooseDataRef(description);
-    if (error == noErr && mode_ == withData) {
-      error = place_ ? placeData(table) : copyData(fromIndex, (*description)->dataRefIndex, table);
-    }
+    if (error == noErr && mode_ == withData) error = copyData(fromIndex, description, table);
     if (error == noErr && mode_ == byReference) {
       std::int64_t size = 0;
       error = static_cast<OSErr>(MediaSTGetSizeOfSamples64(from, first, count, &size));
@@ -409,11 +408,15 @@ OSErr MediaCopy::placeData(KMSampleTable table) {
   return KMSampleTableSetEntriesDataOffsets(table, 1, count, count, offsets.data());
 }
 
-OSErr MediaCopy::copyData(std::int16_t fromIndex, std::int16_t toIndex, KMSampleTable table) {
+OSErr MediaCopy::copyData(std::int16_t fromIndex, SampleDescriptionHandle description, KMSampleTable table) {
+  if (hasSeveralEncoders_) {
+    auto* const image = reinterpret_cast<ImageDescriptionHandle>(description);
+    const std::string sets = parameterSetsOf(image);
+    if (!sets.empty()) return copyFrames(fromIndex, image, sets, table);
+  }
+  if (place_) return placeData(table);
   ComponentInstance from = nullptr, to = nullptr;
-  auto error = static_cast<OSErr>(MediaGetDataHandler((*from_)->handler, fromIndex, &from));
-  if (error == noErr) error = static_cast<OSErr>(MediaGetDataHandler((*to_)->handler, toIndex, &to));
-  if (error == noErr) error = static_cast<OSErr>(DataHOpenForRead(from));
+  OSErr error = openData(fromIndex, (*description)->dataRefIndex, &from, &to);
   const std::uint32_t count = KMSampleTableGetNumberOfEntries(table);
   std::vector<KMSampleTableEntry> entries(count);
   if (error == noErr) error = KMSampleTableCopyEntries(table, 1, count, entries.data());
@@ -435,6 +438,48 @@ OSErr MediaCopy::copyData(std::int16_t fromIndex, std::int16_t toIndex, KMSample
   }
   if (error != noErr) return error;
   return KMSampleTableSetEntriesDataOffsets(table, 1, count, count, offsets.data());
+}
+
+// Each frame with the parameter sets of its encoder.
+OSErr MediaCopy::copyFrames(std::int16_t fromIndex, ImageDescriptionHandle description,
+                            const std::string& sets, KMSampleTable table) {
+  const auto setsSize = static_cast<std::uint32_t>(sets.size());
+  ComponentInstance from = nullptr, to = nullptr;
+  const std::int16_t toIndex = (*description)->dataRefIndex;
+  OSErr error = place_ ? OSErr{noErr} : openData(fromIndex, toIndex, &from, &to);
+  std::vector<KMSampleTableEntry> entries;
+  for (const KMSampleTableEntry& entry : EntryRange(table)) {
+    if (error != noErr) return error;
+    const std::uint32_t size = entry.dataSize / std::max(entry.numberOfSamples, 1u);
+    entries.push_back(entry);
+    entries.back().dataSize += entry.numberOfSamples * setsSize;
+    for (std::uint32_t i = 0; error == noErr && i < entry.numberOfSamples; ++i) {
+      std::int64_t place = 0;
+      const std::int64_t start = entry.dataOffset + std::int64_t{i} * size;
+      if (place_) {
+        place = *place_;
+        *place_ += size + setsSize;
+      } else {
+        char head[frameHeadSize] = {};
+        const std::uint32_t headSize = std::min(size, static_cast<std::uint32_t>(sizeof head));
+        error = static_cast<OSErr>(DataHScheduleData64(from, head, &start, headSize, 0, nullptr, nullptr));
+        const std::uint32_t before = std::min(placeForParameterSets({head, headSize}, description), size);
+        std::int64_t unused = 0;
+        if (error == noErr && before > 0) error = copyBytes(from, to, start, before, &place);
+        if (error == noErr) error = addBytes(sets, toIndex, before > 0 ? &unused : &place);
+        if (error == noErr) error = copyBytes(from, to, start + before, size - before, &unused);
+      }
+      if (i == 0) entries.back().dataOffset = place;
+    }
+  }
+  return error == noErr ? replaceEntries(table, entries) : error;
+}
+
+OSErr MediaCopy::openData(std::int16_t fromIndex, std::int16_t toIndex, ComponentInstance* from,
+                          ComponentInstance* to) const {
+  auto error = static_cast<OSErr>(MediaGetDataHandler((*from_)->handler, fromIndex, from));
+  if (error == noErr) error = static_cast<OSErr>(MediaGetDataHandler((*to_)->handler, toIndex, to));
+  return error == noErr ? static_cast<OSErr>(DataHOpenForRead(*from)) : error;
 }
 
 OSErr MediaCopy::copyBytes(ComponentInstance from, ComponentInstance to, std::int64_t offset,
@@ -471,7 +516,6 @@ OSErr MediaCopy::append(ComponentInstance to, Handle bytes, std::uint32_t size, 
   return error;
 }
 
-// No stretch ends at the destination's end any more.
 void MediaCopy::closeStretch() { copied_.push_back({INT32_MAX, 0, 0, INT32_MAX, {fixedOne}, 0}); }
 
 OSErr MediaCopy::addTable(SampleDescriptionHandle description, KMSampleTable table, TimeValue64* time) {
@@ -494,7 +538,8 @@ OSErr MediaCopy::addTable(SampleDescriptionHandle description, KMSampleTable tab
 OSErr MediaCopy::report(std::int64_t amount) const {
   const Movie to = (*(*to_)->track)->movie, from = (*(*from_)->track)->movie;
   const std::int16_t operation = (*to)->progress.operation;
-  const Movie reporting = operation == progressPaste || operation == progressAddMovieSelection ? to : from;
-  if (CallKMProgressProc_priv(reporting, amount) != noErr) return stoppedByProgress;
+  const bool isOfDestination = operation == progressPaste || operation == progressAddMovieSelection;
+  const Movie reporting = client_.value_or(isOfDestination ? to : from);
+  if (reporting && CallKMProgressProc_priv(reporting, amount) != noErr) return stoppedByProgress;
   return isMedia(from_) && isMedia(to_) ? OSErr{noErr} : invalidMedia;
 }

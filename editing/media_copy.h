@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -9,6 +10,7 @@
 #include "editing/samples_there.h"
 #include "host/component_call.h"
 #include "host/memory.h"
+#include "kinemo/image_descriptions.h"
 #include "kinemo/types.h"
 
 // How long a piece lasts, and its edit from there on, in the time scale of the destination.
@@ -23,12 +25,17 @@ class MediaCopy {
   // The destination refers to the data of the source, or gets a copy of the data in its own storage.
   enum Mode { byReference, withData };
   MediaCopy(Media from, Media to, Mode mode) : from_(from), to_(to), mode_(mode) {}
-  // For a file of its own. With a place it copies no data, but finds out where that would lie if it were
-  // written from there on, and moves the place on.
-  MediaCopy(Media from, Media to, std::int64_t* place) : MediaCopy(from, to, withData) {
+  // For a file of its own. The client of this movie hears of it. With a place it copies no data, but finds out where
+  // that would lie if it were written from there on, and moves the place on.
+  MediaCopy(Media from, Media to, Movie client, std::int64_t* place) : MediaCopy(from, to, withData) {
     place_ = place;
+    client_ = client;
     isForOthers_ = true;
   }
+  // Nobody hears of it: it is only a step of something else.
+  void beQuiet() { client_ = nullptr; }
+  // Others have added samples to the destination, or are going to: no stretch ends at its end any more.
+  void closeStretch();
 
   // What the destination is to play of the source's track, which need not have a media. Sound that comes back to where
   // it was cut out goes on there as if it had never been away: the destination has its samples already. A piece can
@@ -124,7 +131,12 @@ class MediaCopy {
                                   bool isNewStretch, std::int32_t* firstThere);
   [[nodiscard]] OSErr chooseDataRef(SampleDescriptionHandle description);
   [[nodiscard]] OSErr placeData(KMSampleTable table);
-  [[nodiscard]] OSErr copyData(std::int16_t fromIndex, std::int16_t toIndex, KMSampleTable table);
+  [[nodiscard]] OSErr copyData(std::int16_t fromIndex, SampleDescriptionHandle description,
+                               KMSampleTable table);
+  [[nodiscard]] OSErr copyFrames(std::int16_t fromIndex, ImageDescriptionHandle description,
+                                 const std::string& sets, KMSampleTable table);
+  [[nodiscard]] OSErr openData(std::int16_t fromIndex, std::int16_t toIndex, ComponentInstance* from,
+                               ComponentInstance* to) const;
   [[nodiscard]] OSErr copyBytes(ComponentInstance from, ComponentInstance to, std::int64_t offset,
                                 std::uint32_t size, std::int64_t* newOffset);
   [[nodiscard]] OSErr addBytes(const std::string& bytes, std::int16_t index, std::int64_t* place);
@@ -135,7 +147,6 @@ class MediaCopy {
   [[nodiscard]] OSErr addEmptyText(TimeValue64 duration);
   [[nodiscard]] OSErr addText(std::int32_t sample, TimeValue64 duration);
   [[nodiscard]] OSErr playAdded(const PieceLength& length, TimeValue64* mediaTime);
-  void closeStretch();
   [[nodiscard]] static OSErr append(ComponentInstance to, Handle bytes, std::uint32_t size,
                                     std::int64_t* offset);
   [[nodiscard]] OSErr addTable(SampleDescriptionHandle description, KMSampleTable table, TimeValue64* time);
@@ -148,12 +159,14 @@ class MediaCopy {
   std::map<std::int16_t, std::int16_t> dataRefs_;  // of the source, and which they are in the destination
   OwnedHandle buffer_;
   std::int64_t* place_ = nullptr;
+  std::optional<Movie> client_;   // who hears of the progress, if that is told
   bool isForOthers_ = false;      // who reads it need not be this library
   TimeScale movieScale_ = 0;      // of the source
   TimeValue64 playedUntil_ = -1;  // of the source, by the last piece
   Fixed playedSpeed_ = 0;         // and how fast
   bool endedInsideUnit_ = false;
   bool isWhole_ = false;
+  bool hasSeveralEncoders_ = false;
   TimeValue64 lead_ = 0;  // of the destination
   // Of the destination: until when the texts of the last edit, or what fills the last gap, was played, and where that
   // ends. -1: there is none.

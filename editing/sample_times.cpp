@@ -35,13 +35,13 @@ bool canBeRounded(KMSampleTable table, std::uint32_t frameSize, TimeScale before
   });
 }
 
+}  // namespace
+
 OSErr replaceEntries(KMSampleTable table, const std::vector<KMSampleTableEntry>& entries) {
   const OSErr error = KMSampleTableSetNumberOfEntries(table, 0);
   const auto count = static_cast<std::uint32_t>(entries.size());
   return error == noErr ? KMSampleTableAddEntries(table, count, entries.data(), nullptr) : error;
 }
-
-}  // namespace
 
 OSErr shownAt(ComponentInstance handler, TimeValue64 time, std::int32_t* sample, TimeValue64* appears,
               TimeValue64* stays) {

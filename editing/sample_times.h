@@ -1,6 +1,8 @@
 // When samples are decoded and shown, for those that get other times in a copy.
 #pragma once
 
+#include <vector>
+
 #include "host/component_call.h"
 #include "kinemo/sample_table.h"
 #include "kinemo/types.h"
@@ -21,6 +23,9 @@ TimeValue64 retimed(TimeValue64 time, TimeScale from, TimeScale to, Fixed speed)
 // in which they are decoded, it is decoded later too; the first one of a media needs none before it for that.
 [[nodiscard]] OSErr showLater(KMSampleTable table, std::int32_t index, TimeValue64 by, bool isFirst,
                               bool inItsOrder);
+
+// Puts these in the place of all that the table has.
+[[nodiscard]] OSErr replaceEntries(KMSampleTable table, const std::vector<KMSampleTableEntry>& entries);
 
 // Lets the first sample build upon the one before the table.
 [[nodiscard]] OSErr followOthers(KMSampleTable table);

@@ -247,6 +247,10 @@ OSErr CopyTrackSettings_priv(Track from, Track to) {
 bool CompareTracks_priv(Track a, Track b) { return areTracksAlike(a, b, trackEnabled | trackUsage); }
 
 bool areTracksAlike(Track a, Track b, std::uint32_t flags) {
+  return lieInTheSamePlace(a, b, flags) && areAlike((*a)->media, (*b)->media);
+}
+
+bool lieInTheSamePlace(Track a, Track b, std::uint32_t flags) {
   if (!isValid(a) || !isValid(b)) return false;
   const TrackType &first = **a, &second = **b;
   const bool hasApertures =
@@ -256,7 +260,7 @@ bool areTracksAlike(Track a, Track b, std::uint32_t flags) {
          (!hasApertures || haveSameApertures(a, b)) &&
          ((first.versionFlags ^ second.versionFlags) & flags) == 0 && haveSamePlainSettings(a, b) &&
          AreRegionsEqual_priv(first.space.clipRgn, second.space.clipRgn) &&
-         EqualMatte(first.space.matte, second.space.matte) && areAlike(first.media, second.media);
+         EqualMatte(first.space.matte, second.space.matte);
 }
 
 OSErr AddEmptyTrackToMovie_priv(Track from, Movie to, Handle dataRef, OSType dataRefType, Track* newTrack) {

@@ -8,11 +8,7 @@
 
 #include "editing/alternates.h"
 #include "editing/editing.h"
-#include "editing/enough_memory.h"
-#include "host/memory.h"
-#include "kinemo/image_descriptions.h"
-#include "kinemo/sound_descriptions.h"
-#include "movie/media_samples.h"
+#include "editing/sample_formats.h"
 #include "movie/records.h"
 #include "movie/time_scale.h"
 #include "movie/track_references.h"
@@ -39,41 +35,10 @@ bool hasAlternates(Track track) {
 
 bool hasPictures(Track track) { return (*track)->width > 0 && (*track)->height > 0; }
 
-// How the samples of a media are stored.
-struct Format {
-  OSType type;
-  std::int16_t depth;
-  AudioStreamBasicDescription sound;
-  bool operator==(const Format&) const = default;
-};
-
-std::vector<Format> formatsOf(Media media) {
-  std::vector<Format> all;
-  const std::int32_t count = GetMediaSampleDescriptionCount_priv(media);
-  for (std::int32_t index = 1; index <= count; ++index) {
-    OSErr error = noErr;
-    const OwnedHandle description(QRMemNewHandle(0, &error));
-    withEnoughMemory(error);
-    const auto sample = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
-    if (withEnoughMemory(GetMediaSampleDescription_priv(media, index, sample)) != noErr) continue;
-    Format format{(*sample)->format, 0, {}};
-    if ((*media)->mediaType == 'vide' &&
-        QRMemGetHandleSize(description) >= static_cast<Size>(sizeof(ImageDescription))) {
-      format.depth = reinterpret_cast<const ImageDescription*>(*Handle{description})->depth;
-    }
-    if ((*media)->mediaType == 'soun') {
-      withEnoughMemory(KMSoundDescriptionGetProperty(reinterpret_cast<SoundDescriptionHandle>(sample), 'sdes',
-                                                     'asbd', sizeof format.sound, &format.sound, nullptr));
-    }
-    if (std::find(all.begin(), all.end(), format) == all.end()) all.push_back(format);
-  }
-  return all;
-}
-
 // Most other programs read all samples of a track as its first description says.
 bool hasFormatsOf(Media media, Media clip) {
-  const std::vector<Format> there = formatsOf(media), more = formatsOf(clip);
-  return there.empty() || std::all_of(more.begin(), more.end(), [&](const Format& format) {
+  const std::vector<SampleFormat> there = sampleFormatsOf(media), more = sampleFormatsOf(clip);
+  return there.empty() || std::all_of(more.begin(), more.end(), [&](const SampleFormat& format) {
            return std::find(there.begin(), there.end(), format) != there.end();
          });
 }

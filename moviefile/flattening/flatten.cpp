@@ -27,6 +27,8 @@
 #include "moviefile/files/replacing_file.h"
 #include "moviefile/flattening/flat_file.h"
 #include "moviefile/flattening/movie_copy.h"
+#include "moviefile/flattening/own_movie.h"
+#include "moviefile/flattening/source_tracks.h"
 #include "moviefile/movie_files.h"
 #include "moviefile/movie_references.h"
 #include "moviefile/open/other_formats.h"
@@ -45,8 +47,9 @@ struct Request {
 // One pass over the whole movie. A dry one only finds out how much there is.
 class Pass {
  public:
-  Pass(const Request& request, bool isDry, std::int64_t reserve)
+  Pass(const Request& request, const SourceTracks& tracks, bool isDry, std::int64_t reserve)
       : request_(request),
+        tracks_(tracks),
         source_(request.movie),
         isDry_(isDry),
         reserve_(reserve),
@@ -98,10 +101,8 @@ class Pass {
     Movie target = made->movie();
     OSErr error = SetMovieTimeScale_priv(target, (*source_)->timeScale);
     if (error == noErr) error = SetMovieDefaultDataRef_priv(target, request_.dataRef, request_.dataRefType);
-    MovieCopy copy(source_, target, isDry_ ? &offset_ : nullptr);
-    if (error == noErr) {
-      error = copy.addTracks(request_.dataRef, request_.dataRefType, request_.has(flattenActiveTracksOnly));
-    }
+    MovieCopy copy(source_, tracks_, target, isDry_ ? &offset_ : nullptr);
+    if (error == noErr) error = copy.addTracks(request_.dataRef, request_.dataRefType);
     if (error == noErr) error = copy.copyMedia(settings());
     return error == noErr ? copy.copySettings() : error;
   }
@@ -124,6 +125,7 @@ class Pass {
   }
 
   const Request& request_;
+  const SourceTracks& tracks_;
   const Movie source_;
   const bool isDry_;
   const std::int64_t reserve_;
@@ -132,12 +134,12 @@ class Pass {
 
 // How large the movie will be that plays from the file. Where its data lies beyond 4 GB depends on that size,
 // so it may be looked at twice.
-OSErr measure(const Request& request, std::int64_t* size) {
+OSErr measure(const Request& request, const SourceTracks& tracks, std::int64_t* size) {
   *size = 0;
   OSErr error = noErr;
   for (bool isSecond = false;; isSecond = true) {
     OwnMovie measured;
-    Pass pass(request, true, *size);
+    Pass pass(request, tracks, true, *size);
     const OwnedHandle stored(QRMemNewHandle(0));
     error = stored ? pass.run(&measured) : OSErr{memFullErr};
     bool isJournal = false;
@@ -159,15 +161,17 @@ OSErr measure(const Request& request, std::int64_t* size) {
 }
 
 OSErr flattenInto(const Request& request, bool isNewFile, Movie* flat) {
+  SourceTracks tracks;
+  if (const OSErr error = tracks.find(request.movie, request.has(flattenActiveTracksOnly))) return error;
   std::int64_t reserve = 0;
   const bool goesFirst = request.has(flattenForceMovieResourceBeforeMovieData) || isNewFile ||
                          request.creationFlags & createMovieFileDeleteCurFile;
   if (request.has(flattenAddMovieToDataFork) && goesFirst) {
-    if (const OSErr error = measure(request, &reserve)) return error;
+    if (const OSErr error = measure(request, tracks, &reserve)) return error;
   }
   for (;;) {
     OwnMovie made;
-    Pass pass(request, false, reserve);
+    Pass pass(request, tracks, false, reserve);
     const OSErr error = pass.run(&made);
     if (error == noErr) *flat = made.keep();
     if (error != FlatFile::movieNeedsMore) return error;

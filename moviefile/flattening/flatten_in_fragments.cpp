@@ -19,6 +19,8 @@
 #include "moviefile/flattening/fragment_log.h"
 #include "moviefile/flattening/fragment_track.h"
 #include "moviefile/flattening/movie_copy.h"
+#include "moviefile/flattening/own_movie.h"
+#include "moviefile/flattening/source_tracks.h"
 #include "moviefile/movie_files.h"
 #include "moviefile/movie_references.h"
 
@@ -35,9 +37,10 @@ class Flattening {
         file_(dataRef, dataRefType) {}
 
   OSErr run() {
-    for (std::int32_t i = 0; i < (*movie_)->trackCount; ++i) {
-      Track track = (*movie_)->tracks[i];
-      tracks_.emplace_back(track, settings_.writesFragments ? settings_.trackFlags(track) : 0, log_);
+    if (const OSErr error = sources_.find(movie_, false)) return error;
+    for (const SourceTrack& source : sources_.all()) {
+      const std::uint32_t flags = settings_.writesFragments ? settings_.trackFlags(source.parts[0]) : 0;
+      tracks_.emplace_back(source.track, flags, log_);
     }
     if (tracks_.empty()) return noErr;
     divide();
@@ -81,8 +84,8 @@ class Flattening {
     if (!made->make()) return memFullErr;
     OSErr error = SetMovieTimeScale_priv(*made, (*movie_)->timeScale);
     if (error == noErr) error = SetMovieDefaultDataRef_priv(*made, dataRef_, dataRefType_);
-    MovieCopy copy(movie_, *made, place);
-    if (error == noErr) error = copy.addTracks(dataRef_, dataRefType_, false);
+    MovieCopy copy(movie_, sources_, *made, place);
+    if (error == noErr) error = copy.addTracks(dataRef_, dataRefType_);
     CopySettings settings;
     settings.interleaves = settings_.interleaves;
     settings.honoursPreroll = settings_.honoursPreroll;
@@ -224,7 +227,8 @@ class Flattening {
   const FlattenSettings& settings_;
   const FragmentLog log_;
   FragmentFile file_;
-  std::vector<FragmentTrack> tracks_;
+  SourceTracks sources_;
+  std::vector<FragmentTrack> tracks_;  // one for each of these
   bool hasFragments_ = false;
   std::int32_t number_ = 0;
 };

@@ -23,16 +23,9 @@
 #include "movie/track_references.h"
 #include "movie/uncounted_changes.h"
 
-OwnMovie::~OwnMovie() {
-  if (movie_) DisposeMovie_priv(movie_);
-}
-
-bool OwnMovie::make() { return (movie_ = NewMovie_priv(0)) != nullptr; }
-
-OSErr MovieCopy::addTracks(Handle dataRef, OSType dataRefType, bool onlyEnabled) {
-  for (std::int32_t i = 0; i < (*source_)->trackCount; ++i) {
-    Track track = (*source_)->tracks[i];
-    if (onlyEnabled && !((*track)->versionFlags & trackEnabled)) continue;
+OSErr MovieCopy::addTracks(Handle dataRef, OSType dataRefType) {
+  for (const SourceTrack& source : tracks_.all()) {
+    Track track = source.track;
     Track made = nullptr;
     OSErr error = AddEmptyTrackToMovie_priv(track, target_, dataRef, dataRefType, &made);
     if (error == noErr && !place_ && (*made)->media) error = BeginMediaEdits_priv((*made)->media);
@@ -45,40 +38,53 @@ OSErr MovieCopy::addTracks(Handle dataRef, OSType dataRefType, bool onlyEnabled)
     copy.layer = (*track)->layer;
     joinGroupLike(track, made, (*track)->alternateGroup);
     copy.preload = (*track)->preload;
-    copies_.push_back({track, made, MediaCopy((*track)->media, (*made)->media, place_)});
+    copies_.push_back({track, made, MediaCopy((*track)->media, (*made)->media, source_, place_)});
   }
   return copyReferences();
 }
 
 OSErr MovieCopy::copyReferences() {
-  const auto copyOf = [&](Track track) {
-    const auto found = std::find_if(copies_.begin(), copies_.end(),
-                                    [&](const TrackCopy& one) { return one.source == track; });
-    return found == copies_.end() ? nullptr : found->target;
+  const std::vector<SourceTrack>& sources = tracks_.all();
+  const auto copyOf = [&](Track track) -> Track {
+    for (std::size_t i = 0; i < sources.size(); ++i) {
+      if (std::ranges::find(sources[i].parts, track) != sources[i].parts.end()) return copies_[i].target;
+    }
+    return nullptr;
   };
-  for (const TrackCopy& one : copies_) {
-    for (OSType type = 0; (type = GetNextTrackReferenceType_priv(one.source, type));) {
-      const std::int32_t count = GetTrackReferenceCount_priv(one.source, type);
-      for (std::int32_t index = 1; index <= count; ++index) {
-        Track referred = copyOf(GetTrackReference_priv(one.source, type, index));
-        if (!referred) continue;
-        if (const OSErr error = SetTrackReference_priv(one.target, referred, type, index)) return error;
-      }
+  OSErr error = noErr;
+  for (std::size_t i = 0; i < sources.size(); ++i) {
+    const Track copy = copies_[i].target;
+    for (const Track part : sources[i].parts) {
+      const bool isFirst = part == sources[i].parts[0];
+      forEachReference(part, [&](OSType type, std::int32_t index) {
+        const Track referred = copyOf(GetTrackReference_priv(part, type, index));
+        const auto isReferred = [&] {
+          return !forEachReference(copy, [&](OSType known, std::int32_t each) {
+            return known != type || GetTrackReference_priv(copy, type, each) != referred;
+          });
+        };
+        if (referred && isFirst) error = SetTrackReference_priv(copy, referred, type, index);
+        if (referred && !isFirst && !isReferred())
+          error = AddTrackReference_priv(copy, referred, type, nullptr);
+        return error == noErr;
+      });
+      if (error != noErr) return error;
     }
   }
   return noErr;
 }
 
 MovieCopy::Contents::Contents(Track track)
-    : media((*track)->media),
+    : track(track),
+      media((*track)->media),
       edits(reinterpret_cast<const char*>(trackEdits(track)),
             static_cast<std::size_t>((*track)->edits.count) * sizeof(TrackEditEntry)) {}
 
-OSErr MovieCopy::checkContents(const std::vector<Contents>& before) const {
-  for (std::size_t i = 0; i < copies_.size(); ++i) {
-    const Contents now(copies_[i].source);
-    if (now.media != before[i].media) return invalidMedia;
-    if (now.edits != before[i].edits) return stoppedByProgress;
+OSErr MovieCopy::checkContents(const std::vector<Contents>& before) {
+  for (const Contents& each : before) {
+    const Contents now(each.track);
+    if (now.media != each.media) return invalidMedia;
+    if (now.edits != each.edits) return stoppedByProgress;
   }
   return noErr;
 }
@@ -99,7 +105,8 @@ OSErr MovieCopy::copyMedia(const CopySettings& settings) {
   std::vector<std::unique_ptr<DeferredEditNotice>> notices;
   for (const TrackCopy& one : copies_) notices.push_back(std::make_unique<DeferredEditNotice>(one.target));
   std::vector<Contents> contents;
-  for (const TrackCopy& one : copies_) contents.emplace_back(one.source);
+  for (const SourceTrack& source : tracks_.all())
+    std::ranges::copy(source.parts, std::back_inserter(contents));
   OSErr error = copyTracks(copies_, settings);
   if (error == noErr) error = checkContents(contents);
   for (const TrackCopy& one : copies_) {

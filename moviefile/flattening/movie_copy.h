@@ -3,56 +3,42 @@
 
 #include <cstdint>
 #include <string>
-#include <utility>
 #include <vector>
 
+#include "moviefile/flattening/source_tracks.h"
 #include "moviefile/flattening/track_copies.h"
-
-// A movie that goes again unless it is kept.
-class OwnMovie {
- public:
-  OwnMovie() = default;
-  ~OwnMovie();
-  OwnMovie(const OwnMovie&) = delete;
-  OwnMovie& operator=(const OwnMovie&) = delete;
-  bool make();
-  operator Movie() const { return movie_; }
-  Movie movie() const { return movie_; }
-  Movie keep() { return std::exchange(movie_, nullptr); }
-  void take(Movie movie) { movie_ = movie; }
-
- private:
-  Movie movie_ = nullptr;
-};
 
 class MovieCopy {
  public:
   // All data goes to the default data reference of the new movie. With a place nothing is written: it is
   // only found out where the data would lie from there on.
-  MovieCopy(Movie source, Movie target, std::int64_t* place)
-      : source_(source), target_(target), place_(place) {}
+  MovieCopy(Movie source, const SourceTracks& tracks, Movie target, std::int64_t* place)
+      : source_(source), tracks_(tracks), target_(target), place_(place) {}
 
   // These follow each other.
-  [[nodiscard]] OSErr addTracks(Handle dataRef, OSType dataRefType, bool onlyEnabled);
+  [[nodiscard]] OSErr addTracks(Handle dataRef, OSType dataRefType);
   [[nodiscard]] OSErr copyMedia(const CopySettings& settings);
   [[nodiscard]] OSErr copySettings();
 
-  // In the order of the source.
+  // In the order of the source tracks.
   std::vector<TrackCopy>& tracks() { return copies_; }
 
  private:
   // What a track of the source plays.
   struct Contents {
+    Track track;
     Media media;
     std::string edits;
-    explicit Contents(Track track);
+    Contents(Track track);
   };
 
   [[nodiscard]] OSErr copyReferences();
   // A client who hears of the progress may have changed it. Half of each is no movie.
-  [[nodiscard]] OSErr checkContents(const std::vector<Contents>& before) const;
+  [[nodiscard]] static OSErr checkContents(const std::vector<Contents>& before);
 
-  const Movie source_, target_;
+  const Movie source_;
+  const SourceTracks& tracks_;
+  const Movie target_;
   std::int64_t* const place_;
   std::vector<TrackCopy> copies_;
 };

@@ -426,6 +426,51 @@ TEST(FilmsForOthers, PlayElsewhereAlsoWhenTheyAreCompressed) {
   ExitMovies();
 }
 
+// Most programs play one track of each kind, and H.264 and H.265 tell what their decoders need only beside the film.
+TEST(FilmsForOthers, PlayClipsOfSeveralSourcesOneAfterTheOther) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  std::filesystem::create_symlink(DECODER, scratchFolder() / "halden/Components/decoder.so");
+  EnterMovies();
+  struct Source {
+    int darkest, tone;
+    std::string pictures, sound;
+  };
+  const Source camera{40, 500, "25:-c:v libx264 -preset ultrafast", "48000 -metadata:s:a:0 language=eng"};
+  for (const Source& other : {Source{140, 900, "30000/1001:-c:v libx264 -bf 3", "48000"},
+                              Source{140, 900, "25:-c:v libx264 -x264-params cabac=0:ref=5", "48000"}}) {
+    SCOPED_TRACE(other.pictures + ' ' + other.sound);
+    const std::array<const Source*, 3> sources = {&camera, &other, &camera};
+    const Movie film = NewMovie(newMovieActive);
+    for (const Source* each : sources) {
+      const std::string name = each == &camera ? "camera.mp4" : "other.mp4";
+      const std::size_t colon = each->pictures.find(':');
+      ASSERT_TRUE(ffmpeg("-f lavfi -i \"color=black:s=32x32:r=" + each->pictures.substr(0, colon) +
+                         ",format=gray,geq=lum=" + std::to_string(each->darkest) +
+                         "+20*T\" -f lavfi -i sine=" + std::to_string(each->tone) +
+                         " -t 2 -vf scale=in_range=full:out_range=tv -pix_fmt yuv420p -qp 10 " +
+                         each->pictures.substr(colon + 1) + " -c:a aac -ar " + each->sound + ' ' + name));
+      const MovieIn clip(name.c_str());
+      ASSERT_EQ(
+          InsertMovieSegment(clip.movie, film, 0, 2 * GetMovieTimeScale(clip.movie), GetMovieDuration(film)),
+          noErr);
+    }
+    ASSERT_EQ(save(film, inOnePiece, "saved.mov"), noErr);
+    DisposeMovie(film);
+    EXPECT_EQ(ffprobe("saved.mov", "stream=codec_type"), (std::vector<std::string>{"video", "audio"}));
+    const MovieIn saved("saved.mov");
+    Here here(saved.movie);
+    Elsewhere elsewhere("saved.mov");
+    for (const double time : {0.5, 1.9, 2.1, 2.9, 3.9, 4.1, 5.9}) {
+      const Source& source = *sources[static_cast<std::size_t>(time / 2)];
+      for (Played* const player : {static_cast<Played*>(&here), static_cast<Played*>(&elsewhere)}) {
+        EXPECT_NEAR(player->picture(time), source.darkest + 20 * std::fmod(time, 2), 4) << time;
+        EXPECT_NEAR(player->sound(time), source.tone / 100, 1) << time;
+      }
+    }
+  }
+  ExitMovies();
+}
+
 // A black picture may lie between them, and the first one begins inside of a picture.
 TEST(FilmsForOthers, ShowEachClipUntilTheNextOneBegins) {
   if (!hasFFmpeg()) GTEST_SKIP();

@@ -1,0 +1,99 @@
+#include "editing/parameter_sets.h"
+
+#include <algorithm>
+
+#include "host/memory.h"
+#include "movie/media_samples.h"
+#include "movie/records.h"
+
+namespace {
+
+constexpr std::size_t lengthPlaceOfH264 = 4, lengthPlaceOfH265 = 21;
+
+// The settings of an encoder, read from the beginning.
+class EncoderSettings {
+ public:
+  explicit EncoderSettings(ImageDescriptionHandle description) {
+    const OSType codec = (*description)->codec;
+    isH264_ = codec == 'avc1' || codec == 'avc3';
+    const bool isH265 = codec == 'hvc1' || codec == 'hev1';
+    if (!isH264_ && !isH265) return;
+    OwnedHandle found;
+    if (GetImageDescriptionExtension(description, found.out(), isH264_ ? 'avcC' : 'hvcC', 1) != noErr) return;
+    bytes_.assign(*Handle{found}, static_cast<std::size_t>(QRMemGetHandleSize(found)));
+    place_ = (isH264_ ? lengthPlaceOfH264 : lengthPlaceOfH265) + 1;
+  }
+
+  bool areThere() const { return place_ > 0 && place_ <= bytes_.size(); }
+  bool areOfH264() const { return isH264_; }
+  std::size_t lengthSize() const { return (bytes_[place_ - 1] & 3) + 1U; }
+
+  std::string sets() const {
+    std::string all;
+    std::size_t place = place_;
+    const auto number = [&](int size) {
+      std::size_t value = 0;
+      for (; size > 0; --size, ++place)
+        value = value << 8 | (place < bytes_.size() ? static_cast<std::uint8_t>(bytes_[place]) : 0U);
+      return value;
+    };
+    const auto add = [&](std::size_t count) {
+      for (; count > 0 && place < bytes_.size(); --count) {
+        const std::size_t size = number(2);
+        for (std::size_t i = lengthSize(); i-- > 0;) all += static_cast<char>(size >> 8 * i);
+        all += bytes_.substr(std::min(place, bytes_.size()), size);
+        place += size;
+      }
+    };
+    if (isH264_) {
+      add(number(1) & 0x1F);
+      add(number(1));
+    } else {
+      for (std::size_t kinds = number(1); kinds > 0 && place < bytes_.size(); --kinds) {
+        ++place;
+        add(number(2));
+      }
+    }
+    return place <= bytes_.size() ? all : "";  // else they are damaged
+  }
+
+ private:
+  std::string bytes_;
+  std::size_t place_ = 0;
+  bool isH264_ = false;
+};
+
+}  // namespace
+
+std::string parameterSetsOf(ImageDescriptionHandle description) {
+  const EncoderSettings settings(description);
+  return settings.areThere() ? settings.sets() : "";
+}
+
+bool hasOneEncoder(Media media) {
+  std::string first;
+  const std::int32_t count = (*media)->mediaType == 'vide' ? GetMediaSampleDescriptionCount_priv(media) : 0;
+  for (std::int32_t index = 1; index <= count; ++index) {
+    const OwnedHandle owned(QRMemNewHandle(0));
+    const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{owned});
+    if (!owned || GetMediaSampleDescription_priv(media, index, description) != noErr ||
+        QRMemGetHandleSize(owned) < Size{sizeof(ImageDescription)})
+      continue;
+    const std::string sets = parameterSetsOf(reinterpret_cast<ImageDescriptionHandle>(Handle{owned}));
+    if (index > 1 && sets != first) return false;
+    first = sets;
+  }
+  return true;
+}
+
+std::uint32_t placeForParameterSets(std::string_view frameHead, ImageDescriptionHandle description) {
+  const EncoderSettings settings(description);
+  if (!settings.areThere() || frameHead.size() <= settings.lengthSize()) return 0;
+  std::uint32_t size = 0;
+  for (std::size_t i = 0; i < settings.lengthSize(); ++i)
+    size = size << 8 | static_cast<std::uint8_t>(frameHead[i]);
+  const int head = static_cast<std::uint8_t>(frameHead[settings.lengthSize()]);
+  const bool isMark = settings.areOfH264() ? (head & 0x1F) == 9 : (head >> 1 & 0x3F) == 35;
+  constexpr std::uint32_t largestMark = 16;
+  return isMark && size <= largestMark ? static_cast<std::uint32_t>(settings.lengthSize()) + size : 0;
+}

@@ -1,0 +1,21 @@
+// What decoders of H.264 and H.265 must know before a frame. Films have it beside their samples, once for each encoder.
+// Programs that decode past the end of a clip know only that of another clip then, and show noise: so where encoders
+// differ, it lies in front of every frame too.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "kinemo/image_descriptions.h"
+#include "kinemo/types.h"
+
+// Parameter sets as they lie in a sample; empty for other codecs.
+std::string parameterSetsOf(ImageDescriptionHandle description);
+
+// Whether all of a media's frames have the same.
+bool hasOneEncoder(Media media);
+
+// Behind how many bytes of a frame they belong: a mark of its beginning stays the first. Needs the first bytes only.
+inline constexpr std::size_t frameHeadSize = 8;
+std::uint32_t placeForParameterSets(std::string_view frameHead, ImageDescriptionHandle description);

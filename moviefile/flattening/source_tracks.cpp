@@ -1,0 +1,161 @@
+#include "moviefile/flattening/source_tracks.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "editing/alternates.h"
+#include "editing/edit_list.h"
+#include "editing/editing.h"
+#include "editing/media_copy.h"
+#include "editing/sample_formats.h"
+#include "host/errors.h"
+#include "host/fixed.h"
+#include "kinemo/error_numbers.h"
+#include "movie/edits.h"
+#include "movie/media.h"
+#include "movie/records.h"
+#include "movie/time_scale.h"
+#include "movie/track.h"
+
+namespace {
+
+// A time in which a track plays something.
+struct Stretch {
+  TimeValue64 start, end;
+  std::size_t part;  // which track that is
+};
+
+std::vector<Stretch> stretchesOf(Track track, std::size_t part = 0) {
+  std::vector<Stretch> all;
+  TimeValue64 start = 0;
+  for (std::int32_t i = 0; i < (*track)->edits.count; ++i) {
+    const TrackEditEntry& edit = trackEdits(track)[i];
+    const TimeValue64 end = start + edit.trackDuration;
+    if (edit.mediaTime >= 0 && end > start) {
+      if (all.empty() || all.back().end < start) all.push_back({start, start, part});
+      all.back().end = end;
+    }
+    start = end;
+  }
+  return all;
+}
+
+bool playTogether(Track a, Track b) {
+  const std::vector<Stretch> first = stretchesOf(a), second = stretchesOf(b);
+  for (auto one = first.begin(), other = second.begin(); one != first.end() && other != second.end();) {
+    if (one->start < other->end && other->start < one->end) return true;
+    one->end < other->end ? ++one : ++other;
+  }
+  return false;
+}
+
+bool haveLikeMedia(Track a, Track b) {
+  const Media first = (*a)->media, second = (*b)->media;
+  if (!first || !second || (*first)->mediaType != (*second)->mediaType || !(*first)->handler ||
+      !(*second)->handler || (*first)->inputMap || (*second)->inputMap)
+    return false;
+  const OSType type = (*first)->mediaType;
+  if (type != 'soun' && !MediaCopy::showsStills(type)) return false;
+  const std::vector<SampleFormat> formats = sampleFormatsOf(first);
+  return std::ranges::all_of(sampleFormatsOf(second),
+                             [&](const SampleFormat& format) {
+                               return std::ranges::find(formats, format) != formats.end();
+                             }) &&
+         canJoinMedia(second, first).value_or(false);
+}
+
+bool isOneOfSeveral(Track track) {
+  const std::int16_t group = (*track)->alternateGroup;
+  return group != 0 && tracksOfGroup((*track)->movie, group).size() > 1;
+}
+
+// Whether a third picture is seen with this one and lies between the two.
+bool changesWhatIsInFront(Track track, Track first) {
+  const auto depthOf = [](Track one) { return std::pair(-(*one)->layer, FindTrackIndex_priv(one)); };
+  const auto [back, front] = std::minmax(depthOf(track), depthOf(first));
+  const Movie movie = (*track)->movie;
+  return std::any_of((*movie)->tracks, (*movie)->tracks + (*movie)->trackCount, [&](Track other) {
+    const auto depth = depthOf(other);
+    return (*other)->width > 0 && depth > back && depth < front && playTogether(track, other);
+  });
+}
+
+bool canFollow(Track track, const std::vector<Track>& parts) {
+  return lieInTheSamePlace(track, parts[0], trackEnabled | trackUsage) && haveLikeMedia(parts[0], track) &&
+         !isOneOfSeveral(track) && !isOneOfSeveral(parts[0]) &&
+         std::ranges::none_of(parts, [&](Track part) { return playTogether(part, track); }) &&
+         !((*track)->width > 0 && changesWhatIsInFront(track, parts[0]));
+}
+
+}  // namespace
+
+OSErr SourceTracks::find(Movie movie, bool onlyEnabled) {
+  return withoutExceptions([&] {
+    group(movie, onlyEnabled);
+    OSErr error = noErr;
+    for (SourceTrack& source : all_) {
+      if (error == noErr && source.parts.size() > 1) error = join(&source);
+    }
+    return error;
+  });
+}
+
+void SourceTracks::group(Movie movie, bool onlyEnabled) {
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+    const Track track = (*movie)->tracks[i];
+    if (onlyEnabled && !((*track)->versionFlags & trackEnabled)) continue;
+    const auto found =
+        std::ranges::find_if(all_, [&](const SourceTrack& one) { return canFollow(track, one.parts); });
+    if (found == all_.end()) {
+      all_.push_back({{track}, track});
+    } else {
+      found->parts.push_back(track);
+    }
+  }
+}
+
+OSErr SourceTracks::join(SourceTrack* source) {
+  const std::vector<Track>& parts = source->parts;
+  if (!joined_ && !joined_.make()) return memFullErr;
+  OSErr error = SetMovieTimeScale_priv(joined_, (*(*parts[0])->movie)->timeScale);
+  Track track = nullptr;
+  if (error == noErr) error = AddEmptyTrackToMovie_priv(parts[0], joined_, nullptr, 0, &track);
+  if (error != noErr) return error;
+  const DeferredEditNotice notice(track);
+  (*track)->versionFlags = (*parts[0])->versionFlags;
+  (*track)->creationTime = (*parts[0])->creationTime;
+  (*track)->trackID = (*parts[0])->trackID;
+  (*track)->layer = (*parts[0])->layer;
+  joinGroupLike(parts[0], track, (*parts[0])->alternateGroup);
+
+  // In the finest scale of all, but files have 32 bits for the times of a media.
+  const TimeScale movieScale = (*(*track)->movie)->timeScale;
+  TimeScale scale = (*(*track)->media)->timeScale;
+  TimeValue duration = 0;
+  for (Track part : parts) duration = std::max(duration, (*part)->duration);
+  for (Track part : parts) {
+    const TimeScale finer = (*(*part)->media)->timeScale;
+    if (finer > scale && convertedToScale(duration, movieScale, finer) < INT32_MAX) scale = finer;
+  }
+  error = SetMediaTimeScale_priv((*track)->media, scale);
+
+  std::vector<Stretch> stretches;
+  std::vector<MediaCopy> copies;
+  for (std::size_t i = 0; i < parts.size(); ++i) {
+    std::ranges::copy(stretchesOf(parts[i], i), std::back_inserter(stretches));
+    copies.emplace_back((*parts[i])->media, (*track)->media, MediaCopy::byReference);
+    copies.back().beQuiet();
+  }
+  std::ranges::sort(stretches, {}, &Stretch::start);
+  for (const auto& [start, end, part] : stretches) {
+    const auto from = static_cast<TimeValue>(start);
+    if (error == noErr)
+      error = CopyTrackMedia_priv(parts[part], track, from, static_cast<TimeValue>(end), from, &copies[part]);
+    copies[part].closeStretch();
+  }
+  const TimeValue length = (*track)->duration;
+  if (error == noErr && length < duration)
+    error = InsertIntoTrack_priv(track, length, duration - length, -1, fixedOne);
+  source->track = track;
+  return error;
+}
