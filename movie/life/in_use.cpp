@@ -144,11 +144,6 @@ MovieInUse::MovieInUse(Media media) { keep(media); }
 MovieInUse::~MovieInUse() {
   if (!movie_) return;
   latestUse = outer_;
-  // It was disposed of inside of another call, and stays for that. But its client may free at once what his last
-  // procedures use. ExitMovies has closed them, and would call those that wait for the disposal later.
-  if (usersOf(movie_) > (goesWithLastUser | 1) && !(*movie_)->disposing &&
-      (hasProcedures(movie_) || isLibraryLeft()))
-    endProceduresOf(movie_);
   const MovieUse& use = (*movie_)->use;
   if ((use.tracks || use.media) && (usersOf(movie_) & ~goesWithLastUser) == 1) disposeOfUsed(movie_);
   if (!goesWithThisUse(movie_)) return;
@@ -213,11 +208,12 @@ bool waitsForItsUsers(Movie movie) {
     const Lock lock(workplaces);
     ++usersOf(movie);  // first: the others may leave the movie meanwhile, and none of them is the last
     const std::int32_t users = (usersOf(movie).fetch_or(goesWithLastUser) & ~goesWithLastUser) - 1;
-    if (users <= MovieInUse::ownUses(movie)) {
+    const bool isOnlyUsedHere = users <= MovieInUse::ownUses(movie);
+    // Where it stays for another call than this one, its client may still free at once what his procedures use.
+    if (isOnlyUsedHere && (users <= 1 || (*movie)->disposing)) {
       --usersOf(movie);
       return users > 0;
     }
-    (*movie)->procedures.isClosed = true;  // the others leave it to this thread to end them
   }
   endProceduresOf(movie);
   return usersOf(movie).fetch_sub(1) != (goesWithLastUser | 1);

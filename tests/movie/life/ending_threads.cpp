@@ -7,6 +7,7 @@
 #include <future>
 #include <memory>
 #include <random>
+#include <semaphore>
 #include <thread>
 #include <vector>
 
@@ -428,6 +429,49 @@ TEST(EndingThreads, AFilmIsSetUpAnewWhileAnotherThreadEndsIt) {
     quitter.join();
     EXPECT_FALSE(isMovie(movie));
   }
+}
+
+// A program quits, and disposes of its film, while another thread asks that something.
+TEST(EndingThreads, WhoAsksAFilmSomethingLeavesItsProceduresAlone) {
+  static struct {
+    std::binary_semaphore isAsked{0}, isEnding{0}, isOver{0};
+    std::thread::id endsOn;
+  } program;
+  constexpr ComponentOperation operations[] = {
+      {MediaHandlerInitSelector, receiveCall<[](Word, Media, Handle, OSType) -> OSErr { return noErr; }>},
+      {MediaGetMovieCompleteSelector,
+       receiveCall<[](Word, const MediaMovieCompleteRecord*) -> OSErr { return noErr; }>},
+      {MediaGetSampleCountSelector, receiveCall<[](Word, std::int32_t* count) -> OSErr {
+         program.isAsked.release();
+         program.isEnding.acquire();
+         return *count = 0, noErr;
+       }>}};
+  RegisterComponent({{'mhlr', 'test', 'test', 0, 0}, 1, "Test Media", operations});
+  EnterMovies();
+  const Movie movie = newLoop();
+  const Media media = NewTrackMedia(NewMovieTrack(movie, 0, 0, 0), 'test', 600, nullptr, 0);
+  ASSERT_NE(media, nullptr);
+  std::thread other([media] {
+    GetMediaSampleCount(media);
+    program.isOver.release();
+  });
+  program.isAsked.acquire();
+  ExitMovies();
+  const auto callAtDisposal = [&](KMCallBackUPP procedure) {
+    CallMeWhen(NewCallBack(GetMovieTimeBase(movie), callBackAtDisposal | callBackAtOnce), procedure, 0, 0, 0, 0);
+  };
+  callAtDisposal([](KMCallBack, Word) {
+    program.isEnding.release();
+    program.isOver.acquire();  // the other thread has left the film, or called the next one
+  });
+  callAtDisposal([](KMCallBack, Word) {
+    program.endsOn = std::this_thread::get_id();
+    program.isOver.release();
+  });
+  DisposeMovie(movie);
+  other.join();
+  EXPECT_EQ(program.endsOn, std::this_thread::get_id());
+  EXPECT_FALSE(isMovie(movie));
 }
 
 // Its time base is there already when the film itself is not yet. Its media have to do then with the thread that it comes
