@@ -17,6 +17,7 @@
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
 #include "movie/records.h"
+#include "movie/take_down.h"
 #include "movie/time/record.h"
 #include "movie/time_base.h"
 #include "movie/time_callbacks.h"
@@ -150,6 +151,8 @@ MovieInUse::~MovieInUse() {
   const MoviesErrorKeeper error;
   DisposeMovie_priv(movie_);
 }
+
+bool isDisposedOf(Movie movie) { return isMovie(movie) && usersOf(movie) >= goesWithLastUser; }
 
 void useAsDisposer(Movie movie) {
   disposerOf(movie) = std::this_thread::get_id();

@@ -116,7 +116,7 @@ class FileImporterSearch {
     constexpr OSErr isNoComponent = -32767, noSuchMovie = -2092;
     if (!importer) return goOn;
     const OSErr error = newMovieFromFileFromComponent(movie_, importer, file_, flags_, options_);
-    if (error == noErr || error == componentNotThreadSafeErr) return error;
+    if (error == noErr || endsSearch(error)) return error;
     const bool saysNothing = error == plugInLacksCall || error == isNoComponent ||
                              (subtype == 'MOV ' && (error == noSuchMovie || error == paramErr));
     if (reason_ == noErr && !saysNothing) reason_ = error;

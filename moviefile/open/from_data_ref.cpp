@@ -70,9 +70,7 @@ constexpr Outcome tryNext{Outcome::next};
 constexpr Outcome failure(OSErr error) { return {Outcome::failed, error}; }
 
 // Few errors of an importer end the steps.
-constexpr Outcome unlessFinal(OSErr error) {
-  return error == componentNotThreadSafeErr ? failure(error) : tryNext;
-}
+constexpr Outcome unlessFinal(OSErr error) { return endsSearch(error) ? failure(error) : tryNext; }
 constexpr Outcome after(OSErr error, Outcome::Kind success) {
   return error == noErr ? Outcome{success} : unlessFinal(error);
 }
@@ -186,6 +184,7 @@ class Opening {
     const Component importer = FindNextComponent(nullptr, &wanted);
     if (!importer) return tryNext;
     const OSErr error = import(importer);
+    if (error == invalidMovie) return failure(error);
     return error == noErr ? Outcome{Outcome::opened} : tryNext;
   }
 
@@ -299,7 +298,9 @@ class Opening {
     bool isLate = false;
     for (const Component importer :
          findImportersByContents(dataRef_, dataRefType_, mayArriveLate() ? &isLate : nullptr)) {
-      if (import(importer) == noErr) return {Outcome::imported};
+      const OSErr error = import(importer);
+      if (error == noErr) return {Outcome::imported};
+      if (error == invalidMovie) return failure(error);
     }
     if (isLate) unread_ = dataStillArriving;
     return tryNext;

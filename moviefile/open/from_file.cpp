@@ -102,15 +102,13 @@ OSErr openDataFork(Movie* movie, const FSRef& file, std::int16_t* id, std::uint3
   if (hasImporter(0, wanted, wanted)) {
     error = getNewMovieFromFileUsingImporters(movie, &file, flags, true, noMovieFound, options);
     if (error == noErr) *id = 0;
-    if (error == noErr || error == componentNotThreadSafeErr) return error;
+    if (error == noErr || endsSearch(error)) return error;
   }
   std::uint32_t how = 0;
   error = PrivateNewMovieFromDataForkUnicode_priv(movie, &file, flags, changed, &how, options);
   if (error == noErr) *id = how == 0 ? inDataFork : std::int16_t{0};
-  if (error == noErr || error == componentNotThreadSafeErr || error == refusedByPolicy ||
-      error == userCanceledErr) {
+  if (error == noErr || endsSearch(error) || error == refusedByPolicy || error == userCanceledErr)
     return error;
-  }
   ContentsLock reading;  // or another program could save while half of it is read
   reading.takeForReading(file);
   const FilmVersion version = versionIn(file);
@@ -130,7 +128,7 @@ OSErr openAtoms(Movie* movie, std::int16_t fork, Handle alias, std::uint32_t fla
     if (storage.read(0, start, sizeof start) != noErr || !isStartOfXML(start)) return error;
     const OSErr opened = NewXMLMovieFromDataRef(movie, flags, alias, 'alis', options);
     if (opened == noErr) *how = dataForkHadText;
-    return opened == noErr || opened == componentNotThreadSafeErr ? opened : error;
+    return opened == noErr || endsSearch(opened) ? opened : error;
   }
   if (found.atom.type == 'text') {
     *how = dataForkHadText;
@@ -147,7 +145,7 @@ OSErr openAtoms(Movie* movie, std::int16_t fork, Handle alias, std::uint32_t fla
     error = NewMovieFromDataRefWithFileTypeAtom(movie, flags, alias, 'alis', found.fileType, options);
     if (error == noErr) rememberVersion(*movie, version);
     if (error == noErr) *how = dataForkHadBrands;
-    return error == noErr || error == componentNotThreadSafeErr ? error : OSErr{notAMovieFile};
+    return error == noErr || endsSearch(error) ? error : OSErr{notAMovieFile};
   }
   OSType extension = 0;
   if (!found.fileType)

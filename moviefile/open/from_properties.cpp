@@ -18,11 +18,13 @@
 #include "movie/activation.h"
 #include "movie/apertures.h"
 #include "movie/ask_handler.h"
+#include "movie/in_use.h"
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
 #include "moviefile/open/from_bytes.h"
 #include "moviefile/open/from_data_ref.h"
 #include "moviefile/open/from_file.h"
+#include "moviefile/open/opened_movie.h"
 #include "moviefile/security_policy.h"
 #include "output/audio_context.h"
 #include "output/visual_context.h"
@@ -331,8 +333,9 @@ class Creation {
     }
   }
 
-  // What the movie could not be made with. Nothing here makes the opening fail.
-  void settle() {
+  // What the movie could not be made with. The opening fails only where a client who hears of it disposes of the movie.
+  OSErr settle() {
+    const MovieInUse inUse(*movie_);
     if (options_.useVisualContext) {
       KMVisualContext context = nullptr;
       dropError("none without pictures", GetMovieVisualContext_priv(*movie_, &context));
@@ -346,6 +349,7 @@ class Creation {
     const OSType mode = wishes_.apertureMode;
     if (mode != 0 && mode != GetMovieApertureMode(*movie_))
       dropError("the movie opens without it", SetMovieApertureMode(*movie_, mode));
+    return answerUnlessGone(noErr, movie_);
   }
 
   void answer(KMNewMovieProperty& element) const {
@@ -454,7 +458,7 @@ OSErr NewMovieFromProperties_priv(std::uint32_t inputCount, KMNewMovieProperty* 
   OSErr error = creation.prepare();
   if (error != noErr) return recorded(error);
   error = creation.open();
-  if (error == noErr) creation.settle();
+  if (error == noErr) error = creation.settle();
   for (std::uint32_t i = 0; i < outputCount; ++i) creation.answer(output[i]);
   return recorded(error);
 }

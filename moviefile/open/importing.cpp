@@ -1,6 +1,7 @@
 #include "moviefile/open/importing.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "editing/coming_media.h"
@@ -18,6 +19,7 @@
 #include "kinemo/work_context.h"
 #include "movie/activation.h"
 #include "movie/flash_control.h"
+#include "movie/in_use.h"
 #include "movie/movie_properties.h"
 #include "movie/records.h"
 #include "moviefile/movie_references.h"
@@ -48,9 +50,11 @@ class Target {
       *movie_ = PrivateNewMovie_priv(nullptr, flags, usualTimeScale, options);
       if (*movie_ && flags & newMovieActive) SetMovieActive_priv(*movie_, true);
     }
+    inUse_.emplace(*movie_);
     return *movie_;
   }
   OSErr keepAfter(OSErr error) {
+    error = answerUnlessGone(error, movie_);
     if (error == noErr || !*movie_) return error;
     if (isClients_) {
       takeBackTracks(*movie_, trackCount_);
@@ -63,7 +67,8 @@ class Target {
  private:
   Movie* movie_;
   const bool isClients_;
-  std::int32_t trackCount_ = 0;  // of the client's, before
+  std::int32_t trackCount_ = 0;      // of the client's, before
+  std::optional<MovieInUse> inUse_;  // clients hear of it, and may dispose of it
 };
 
 std::uint32_t howToImport(std::uint32_t importer, std::uint32_t flags) {
@@ -168,7 +173,7 @@ OSErr NewMovieFromDataRefWithFileTypeAtom(Movie* movie, std::uint32_t flags, Han
       if (std::find(brands, end, words[i]) == end) continue;
       const OSErr error =
           newMovieFromDataRefFromComponent(movie, one.importer, dataRef, dataRefType, flags, options);
-      if (error == noErr || error == componentNotThreadSafeErr) return error;
+      if (error == noErr || endsSearch(error)) return error;
       break;
     }
   }
@@ -212,9 +217,9 @@ OSErr importText(Movie* movie, OSType subtype, std::int64_t start, std::int64_t 
       error = static_cast<OSErr>(
           MovieImportDataRef(importer, dataRef, dataRefType, *movie, nullptr, &used, 0, &duration, 0, &did));
     }
-    target.keepAfter(error);
+    error = target.keepAfter(error);
     if (error == noErr) ClearMovieChanged_priv(*movie);
-    if (error == noErr || error == componentNotThreadSafeErr) return error;
+    if (error == noErr || endsSearch(error)) return error;
   }
   return error;
 }

@@ -6,7 +6,12 @@
 
 #include "host/components.h"
 #include "host/files.h"
+#include "kinemo/errors.h"
 #include "movie/movie.h"
+
+// What an importer answered after which no other one is asked: this thread may not have it, or the client has disposed
+// of the movie.
+constexpr bool endsSearch(OSErr error) { return error == componentNotThreadSafeErr || error == invalidMovie; }
 
 [[nodiscard]] OSErr newMovieFromDataRefFromComponent(Movie* movie, Component importer, Handle dataRef,
                                                      OSType dataRefType, std::uint32_t flags,

@@ -5,12 +5,13 @@
 #include "movie/movie_opening.h"
 #include "movie/movie_properties.h"
 #include "movie/records.h"
+#include "movie/take_down.h"
 #include "movie/track.h"
 #include "moviefile/opening.h"
 #include "ui/interaction.h"
 
 OpenedMovie::OpenedMovie(Movie* movie, std::uint32_t flags, const MovieCreationOptions* options)
-    : movie_(movie), flags_(flags), options_(options) {
+    : movie_(movie), flags_(flags), options_(options), inUse_(movie && isInPlace() ? *movie : nullptr) {
   if (movie && !isInPlace()) *movie = nullptr;
   if (flags & newMovieWithoutUser) interaction_ = KMBeginUserInteractionSuppression_priv();
 }
@@ -26,16 +27,20 @@ OSErr OpenedMovie::check() const {
 }
 
 OSErr OpenedMovie::read(PublicMovieReadState* state, bool* changed, Handle dataRef, OSType dataRefType) {
-  const OSErr error =
+  OSErr error =
       PrivateGetMoviePublicMovie_priv(state, movie_, flags_, changed, dataRef, dataRefType, options_);
-  if (error != noErr) return error;
-  if (isInPlace()) {
-    if (const OSErr heard = installMovieStructureAvailableCallbackIfNecessary(*movie_, options_))
-      return heard;
-  }
+  if (error == noErr && isInPlace())
+    error = installMovieStructureAvailableCallbackIfNecessary(*movie_, options_);
   // A movie that was opened in place of the stored one is complete already.
-  const bool isComplete = !state->readIntoMovie;
-  return PrivateGetMoviePublicMovieComplete_priv(movie_, flags_ | (isComplete ? dontCompleteMedia : 0u));
+  const std::uint32_t flags = flags_ | (state->readIntoMovie ? 0u : dontCompleteMedia);
+  if (error == noErr) error = PrivateGetMoviePublicMovieComplete_priv(movie_, flags);
+  return answerUnlessGone(error, movie_);
+}
+
+OSErr answerUnlessGone(OSErr error, Movie* movie) {
+  if (!isDisposedOf(*movie)) return error;
+  *movie = nullptr;
+  return invalidMovie;
 }
 
 void takeBackTracks(Movie movie, std::int32_t countBefore) {

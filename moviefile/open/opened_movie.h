@@ -3,6 +3,7 @@
 
 #include "kinemo/opening.h"
 #include "kinemo/stored_movies.h"
+#include "movie/in_use.h"
 #include "movie/movie.h"
 
 // Keeps the library from asking the user anything while a movie is opened that wants it so, and lets the
@@ -26,7 +27,12 @@ class OpenedMovie {
   std::uint32_t flags_;
   const MovieCreationOptions* options_;
   std::int32_t interaction_ = 0;
+  const MovieInUse inUse_;  // the client's, who may dispose of it in a procedure
 };
+
+// The answer to a client who may have disposed of the movie while it was opened, and kept in use: invalidMovie then, and
+// no movie.
+[[nodiscard]] OSErr answerUnlessGone(OSErr error, Movie* movie);
 
 // After an opening in place of the client's movie has failed: that gets back the tracks that it had, so many.
 void takeBackTracks(Movie movie, std::int32_t countBefore);

@@ -1,6 +1,9 @@
 #include "kinemo/movie_creation.h"
 
+#include <fstream>
+
 #include "tests/moviefile/stored_movie.h"
+#include "tests/support/host_folder.h"
 
 namespace {
 
@@ -65,6 +68,59 @@ TEST(MovieCreation, TellsThatAMovieInPlaceHasItsTracks) {
   EXPECT_EQ(NewMovieFromProperties(4, input, 0, nullptr, &movie), noErr);
   EXPECT_EQ(told, 1);
   DisposeMovie(movie);
+}
+
+// As when the user closes the window that is just to get the film.
+TEST(MovieCreation, WhoHearsOfAFilmMayDisposeOfItWhileItIsOpened) {
+  static int told;
+  const Library library;
+  const OwnedHandle stored = handleOf(storedMovie());
+  const std::string bytes(
+      "RIFF\x28\0\0\0WAVEfmt "
+      "\x10\0\0\0\1\0\1\0\x40\x1F\0\0\x40\x1F\0\0\1\0\x08\0data\4\0\0\0\x80\x90\x80\x70",
+      48);
+  const OwnedHandle sound = handleOf(bytes);
+  const Handle memory = sound;
+  OwnedHandle inMemory, file;
+  PtrToHand(&memory, inMemory.out(), sizeof memory);
+  const std::string path = (scratchFolder() / "sound.wav").string();
+  std::ofstream(path, std::ios::binary) << bytes;
+  OSType type = 0;
+  ASSERT_EQ(KMNewDataReferenceFromFullPath(path.c_str(), static_cast<std::uint32_t>(path.size()),
+                                           posixPathStyle, 0, file.out(), &type),
+            noErr);
+  constexpr KMMoviePropertyListenerUPP dispose = [](Word movie, OSType, OSType, Word) {
+    ++told;
+    DisposeMovie(movie.to<Movie>());
+  };
+  Handle handle = stored;
+  bool yes = true;
+  NewMovieListener listener{dispose, 0};
+  NewMovieDataRef ofMemory{'hndl', inMemory}, ofFile{type, file};
+  const struct {
+    const char* name;
+    KMNewMovieProperty place;
+    bool isInPlace;
+    OSType property;
+  } cases[] = {
+      {"sound in memory", wish('dloc', 'dref', &ofMemory), false, 'mvsa'},
+      {"a sound file", wish('dloc', 'dref', &ofFile), false, 'mvsa'},
+      {"a sound file in place", wish('dloc', 'dref', &ofFile), true, 'mvsa'},
+      {"a sound file in place, at its beginning", wish('dloc', 'dref', &ofFile), true, 'flsc'},
+      {"a film in place", wish('dloc', 'rezh', &handle), true, 'mvsa'},
+      {"a film in place, at its beginning", wish('dloc', 'rezh', &handle), true, 'flsc'},
+  };
+  for (const auto& one : cases) {
+    told = 0;
+    Movie movie = one.isInPlace ? NewMovie(0) : nullptr;
+    if (one.property != 'mvsa') KMAddMoviePropertyListener(movie, 'moov', one.property, dispose, 0);
+    KMNewMovieProperty input[] = {one.place, wish('mins', 'rdrn', &yes), wish('mprp', 'mvsc', &listener),
+                                  wish('mins', 'uinp', &yes)};
+    EXPECT_EQ(NewMovieFromProperties(one.isInPlace ? 4 : 3, input, 0, nullptr, &movie), invalidMovie)
+        << one.name;
+    EXPECT_EQ(movie, nullptr) << one.name;
+    EXPECT_EQ(told, 1) << one.name;
+  }
 }
 
 TEST(MovieCreation, RefusesWhatMakesNoSense) {

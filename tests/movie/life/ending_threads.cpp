@@ -458,7 +458,8 @@ TEST(EndingThreads, WhoAsksAFilmSomethingLeavesItsProceduresAlone) {
   program.isAsked.acquire();
   ExitMovies();
   const auto callAtDisposal = [&](KMCallBackUPP procedure) {
-    CallMeWhen(NewCallBack(GetMovieTimeBase(movie), callBackAtDisposal | callBackAtOnce), procedure, 0, 0, 0, 0);
+    CallMeWhen(NewCallBack(GetMovieTimeBase(movie), callBackAtDisposal | callBackAtOnce), procedure, 0, 0, 0,
+               0);
   };
   callAtDisposal([](KMCallBack, Word) {
     program.isEnding.release();
