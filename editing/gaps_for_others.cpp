@@ -38,8 +38,9 @@ bool coversOthers(Media text) {
          (mode & ~ditherMode) != transparentMode;
 }
 
-// How long a track shows nothing before it goes on, at least and at most; 0 when it does not.
+// How long a track shows nothing: altogether, and at least and at most before it goes on.
 struct Gaps {
+  TimeValue64 all = 0;
   TimeValue shortest = INT32_MAX, longest = 0;
 };
 Gaps gapsOf(Track track) {
@@ -48,7 +49,9 @@ Gaps gapsOf(Track track) {
   for (std::int32_t i = 0; i < (*track)->edits.count; ++i) {
     const TrackEditEntry& edit = trackEdits(track)[i];
     hasBegun = hasBegun || edit.mediaTime >= 0;
-    if (!hasBegun || edit.mediaTime >= 0) continue;
+    if (edit.mediaTime >= 0) continue;
+    gaps.all += edit.trackDuration;
+    if (!hasBegun) continue;
     gaps.shortest = std::min(gaps.shortest, edit.trackDuration);
     gaps.longest = std::max(gaps.longest, edit.trackDuration);
   }
@@ -194,14 +197,14 @@ OSErr MediaCopy::beginWhole() {
     error = SetMediaTimeScale_priv(to_, (fine + unit - 1) / unit * unit);
   if (error == noErr && hasPictures) error = findLongestLead();
   const Gaps gaps = gapsOf((*from_)->track);
-  if (error != noErr || gaps.longest == 0) return error;
-  const TimeScale scale = (*(*(*from_)->track)->movie)->timeScale;
-  const TimeValue64 shortest = convertedToScale(gaps.shortest, scale, (*to_)->timeScale);
-  const TimeValue64 longest =
-      std::max<TimeValue64>(convertedToScale(gaps.longest, scale, (*to_)->timeScale), 1);
-  if (hasPictures) return addBlack(shortest, longest);
-  if (!writesTexts() || !coversOthers(from_)) return noErr;
-  error = addEmptyText(longest);
+  const auto inMedia = [&](TimeValue64 time) {
+    return convertedToScale(time, (*(*(*from_)->track)->movie)->timeScale, (*to_)->timeScale);
+  };
+  if (error == noErr && hasPictures && gaps.longest > 0)
+    return addBlack(inMedia(gaps.shortest), std::max<TimeValue64>(inMedia(gaps.longest), 1));
+  if (error != noErr || gaps.all == 0 || !writesTexts() || !coversOthers(from_)) return error;
+  // Others let the last text end with the media, which has to be as long as the track.
+  error = addEmptyText(std::max<TimeValue64>(inMedia(gaps.all), 1));
   addedPlayed_ = addedEnd_ = -1;
   return error;
 }

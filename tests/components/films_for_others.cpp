@@ -546,6 +546,28 @@ TEST(FilmsForOthers, AreSilentInGapsOfCompressedSound) {
   ExitMovies();
 }
 
+// Also where the titles have a ground of their own, and behind pauses.
+TEST(FilmsForOthers, TellHowLongTheLastTitleIsRead) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  EnterMovies();
+  makeFilms(plain);
+  for (const std::string steps : {"gap 0 3", "gap 2 3 gap 1 0.5", "gap 0 1 gap 3 4 gap 1.5 0.5"}) {
+    SCOPED_TRACE(steps);
+    const MovieIn film("film.mov");
+    ASSERT_TRUE(film.movie);
+    const Media titles = GetTrackMedia(GetMovieIndTrack(film.movie, 4));
+    const RGBColor black{};
+    ASSERT_EQ(MediaSetGraphicsMode(GetMediaHandler(titles), copyMode, &black), noErr);
+    edit(film.movie, steps);
+    ASSERT_EQ(save(film.movie, inOnePiece, "saved.mov"), noErr);
+    const std::vector<std::string> lengths =
+        ffprobe("saved.mov", "packet=duration_time", "-select_streams s");
+    ASSERT_FALSE(lengths.empty());
+    EXPECT_NEAR(std::atof(lengths.back().c_str()), 0.9, 0.01);
+  }
+  ExitMovies();
+}
+
 // The times of pictures are rounded in the film: what begins with one begins with it for all.
 TEST(FilmsForOthers, BeginClipsWithTheSamePicture) {
   if (!hasFFmpeg()) GTEST_SKIP();
