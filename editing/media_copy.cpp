@@ -98,7 +98,7 @@ bool MediaCopy::goesOn(const EditPiece& piece) const {
 OSErr MediaCopy::findChange(const EditPiece& piece, const Needed& needed, std::int32_t shown,
                             Change* change) const {
   *change = {speedOf(piece)};
-  if (!standsStill()) return noErr;
+  if (!standsStill() && !writesTimeCode()) return noErr;
   if (!goesOn(piece)) {
     // The rest of an edit may begin where the media ends, and shows its last picture.
     const TimeValue64 start = std::min(piece.mediaTime, (*from_)->displayEndTime - 1);
@@ -370,6 +370,8 @@ OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, const Change
     if (error == noErr && late.number >= first && late.number < first + count)
       error = showLater(table, late.number - first, late.by, landing < 0 && late.number == first,
                         !(*from_)->hasDisplayOffsets);
+    if (error == noErr && late.number == first && writesTimeCode())
+      error = countFromLateSample(late, description, table);
     const bool isSound = (*to_)->mediaType == 'soun';
     if (error == noErr)
       error = setTimeScale(table, time, (*to_)->timeScale, change.speed, isSound ? description : nullptr);

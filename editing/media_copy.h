@@ -146,6 +146,10 @@ class MediaCopy {
                                 TimeValue64 duration, TimeValue64 delay, TimeValue64* time);
   [[nodiscard]] OSErr addEmptyText(TimeValue64 duration);
   [[nodiscard]] OSErr addText(std::int32_t sample, TimeValue64 duration);
+  bool writesTimeCode() const;
+  // The first sample of the table begins later than in the source, and gets the number of its first frame.
+  [[nodiscard]] OSErr countFromLateSample(const LateSample& late, SampleDescriptionHandle description,
+                                          KMSampleTable table);
   [[nodiscard]] OSErr playAdded(const PieceLength& length, TimeValue64* mediaTime);
   [[nodiscard]] static OSErr append(ComponentInstance to, Handle bytes, std::uint32_t size,
                                     std::int64_t* offset);

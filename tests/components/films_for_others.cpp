@@ -568,6 +568,24 @@ TEST(FilmsForOthers, TellHowLongTheLastTitleIsRead) {
   ExitMovies();
 }
 
+TEST(FilmsForOthers, HaveTheTimeCodeOfTheirFirstPicture) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  EnterMovies();
+  ASSERT_TRUE(ffmpeg(
+      "-f lavfi -i color=s=32x32:r=25 -t 20 -c:v rawvideo -pix_fmt rgb24 -timecode 01:00:00:00 film.mov"));
+  for (const auto& [steps, code] : {std::pair{"", "01:00:00:00"},
+                                    {"cut 0 3.52", "01:00:03:13"},
+                                    {"cut 12 8 cut 2 1 cut 0 1", "01:00:01:00"}}) {
+    const MovieIn film("film.mov");
+    edit(film.movie, steps);
+    ASSERT_EQ(save(film.movie, inOnePiece, "saved.mov"), noErr);
+    EXPECT_EQ(ffprobe("saved.mov", "stream_tags=timecode", "-select_streams v"),
+              std::vector<std::string>{code})
+        << steps;
+  }
+  ExitMovies();
+}
+
 // The times of pictures are rounded in the film: what begins with one begins with it for all.
 TEST(FilmsForOthers, BeginClipsWithTheSamePicture) {
   if (!hasFFmpeg()) GTEST_SKIP();
