@@ -225,7 +225,8 @@ bool areAlike(Media a, Media b) {
   if (!a || !b || !(*b)->handler) return false;
   const MediaType &first = **a, &second = **b;
   return first.mediaType == second.mediaType &&
-         (first.timeScale == second.timeScale || scaleOfCopy(a) == second.timeScale) &&
+         (first.timeScale == second.timeScale || scaleOfCopy(a) == second.timeScale ||
+          first.timeScale == scaleOfCopy(b)) &&
          first.quality == second.quality && haveSameLanguage(first, second) &&
          canJoinMedia(a, b).value_or(false);
 }

@@ -205,6 +205,18 @@ TEST(LongFilms, KeepEachPicture) {
   }
 }
 
+// The part counts less finely than its film.
+TEST(LongFilms, TakePartsBackIntoTheirTrack) {
+  const LongFilm film(6'000'000, 0);
+  const Movie clip = NewMovie(newMovieActive);
+  SetMovieTimeScale(clip, 600);
+  EXPECT_EQ(InsertMovieSegment(film, clip, 100 * 600, 30 * 600, 0), noErr);
+  EXPECT_EQ(InsertMovieSegment(clip, film, 0, 30 * 600, 420 * 600), noErr);
+  DisposeMovie(clip);
+  EXPECT_EQ(GetMovieTrackCount(film), 1);
+  EXPECT_EQ(shownBy(film), secondsOf(0) + part(secondsOf(0), 100, 130));
+}
+
 TEST(LongFilms, OtherProgramsFindEachPictureInItsPlace) {
   if (!hasFFmpeg()) GTEST_SKIP();
   std::vector<std::string> expected;
