@@ -137,7 +137,7 @@ void createMovieTimeTable(Movie movie, MovieArrival& arrival) {
   arrival.needsTable = false;
   TimeTable table;
   if ((*movie)->duration > 0) table = listDataRefs(movie, Kind::times);
-  if (table.entries.empty()) {
+  if (table.entries.empty() || (*movie)->duration <= 0) {  // the client who was asked may have emptied it
     arrival.log.reset();
     return;
   }
@@ -388,6 +388,7 @@ OSErr SetMovieUseTrackForTimeTableCallBack_priv(Movie movie, UseThisTrackForTime
   MovieArrival& arrival = arrivalOf(movie);
   arrival.useTrack = procedure;
   arrival.useTrackRefCon = refCon;
+  invalidateMovieTimeTableValidityInfo(movie);
   return noErr;
 }
 

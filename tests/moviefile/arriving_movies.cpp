@@ -361,10 +361,15 @@ TEST_F(ArrivingMovies, OnlyNeedTheTracksThatCount) {
   EXPECT_EQ(KMMovieNeedsTimeTable(movie, &needs), noErr);
   EXPECT_FALSE(needs);
   EXPECT_EQ(SetMovieUseTrackForTimeTableCallBack(movie, useAllTracksForTimeTable, 0), noErr);
-  SetTrackEnabled(track, true);
-  SetTrackEnabled(track, false);
   EXPECT_EQ(KMMovieNeedsTimeTable(movie, &needs), noErr);
   EXPECT_TRUE(needs);
+  // Whoever is asked may empty the film.
+  const auto empties = [](Word, Movie film, std::int32_t) {
+    return DeleteMovieSegment(film, 0, GetMovieDuration(film)) == noErr;
+  };
+  EXPECT_EQ(SetMovieUseTrackForTimeTableCallBack(movie, empties, 0), noErr);
+  EXPECT_EQ(KMMovieNeedsTimeTable(movie, &needs), noErr);
+  EXPECT_FALSE(needs);
 }
 
 TEST_F(ArrivingMovies, PlayThroughWhenTheRestComesInTime) {
