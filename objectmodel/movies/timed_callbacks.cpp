@@ -40,7 +40,7 @@ void KMMovieTimedCallbacks::call(KMCallBack, Word callbacks) {
 // A busy program hears late of a change, and the movie may have passed some since.
 void KMMovieTimedCallbacks::rateChanged() {
   dropError("it is tried again with the next change", AllocateCallbacks());
-  if (recordOf(timeJump_)->has(callBackHasFired)) return;  // which says more
+  if (hasJumped()) return;  // which says more
   const Fixed rate = this->rate();
   // What was told before it turned back counts anew.
   if (told_.rate > 0 ? rate < 0 : rate > 0) told_ = {};
@@ -52,14 +52,29 @@ void KMMovieTimedCallbacks::rateChanged() {
 
 void KMMovieTimedCallbacks::timeJumped() {
   dropError("it is tried again with the next change", AllocateCallbacks());
-  // What was reached right before, as the end of a loop is, still waits to be told.
+  // What was reached right before, as the end of a loop is, still waits to be told. What was reached since is told
+  // with all that follows the place to which the movie has jumped.
   if (next_.time != -1 && recordOf(next_.callBack)->has(callBackHasFired)) {
     CancelCallBack_priv(next_.callBack);
-    tellUntilJump(std::exchange(next_.time, -1));
+    const TimeValue time = std::exchange(next_.time, -1);
+    if (!isReachedSince(lastChange(), time)) tellUntilJump(time);
     if (!ValidateMovie(object_.movie())) return;
   }
   told_ = {};
   RescheduleCallBacks(lastChange());
+}
+
+// Asking for the time is what notices the end of a loop.
+bool KMMovieTimedCallbacks::hasJumped() const {
+  GetMovieTime_priv(object_.movie(), nullptr);
+  return recordOf(timeJump_)->has(callBackHasFired);
+}
+
+bool KMMovieTimedCallbacks::isReachedSince(TimeValue start, TimeValue time) const {
+  if (start == -1) return false;
+  const TimeValue now = GetMovieTime_priv(object_.movie(), nullptr);
+  const Fixed rate = this->rate();
+  return rate > 0 ? start < time && time <= now : rate < 0 && now <= time && time < start;
 }
 
 // A loop may have passed more before its end, and a busy program hears of all together.
@@ -94,7 +109,7 @@ TimeValue KMMovieTimedCallbacks::lastChange() const {
 
 void KMMovieTimedCallbacks::timeReached() {
   const TimeValue time = std::exchange(next_.time, -1);
-  if (recordOf(timeJump_)->has(callBackHasFired)) return tellUntilJump(time);  // the jump goes on from there
+  if (hasJumped()) return tellUntilJump(time);  // the jump goes on from there
   // When the movie pauses here, the next change of its rate sets the alarm again. Otherwise it goes on from
   // this time: a busy program hears late of it, and the movie may have passed others since.
   if (!IssueCallbacks(time)) RescheduleCallBacks(time);
@@ -162,8 +177,7 @@ void KMMovieTimedCallbacks::RescheduleCallBacks(TimeValue told) {
   if (!ValidateMovie(movie) || !next_.callBack) return;
   const Fixed rate = this->rate();
   // Behind a jump only what comes from now on counts.
-  const bool hasJumped = recordOf(timeJump_)->has(callBackHasFired);
-  TimeValue next = nextTime(told != -1 && !hasJumped ? told : GetMovieTime_priv(movie, nullptr), rate);
+  TimeValue next = nextTime(told != -1 && !hasJumped() ? told : GetMovieTime_priv(movie, nullptr), rate);
   // What the movie passes meanwhile is told late rather than never, up to the first pause.
   const TimeValue now = GetMovieTime_priv(movie, nullptr);
   std::vector<TimeValue> passed;

@@ -45,6 +45,10 @@ class KMMovieTimedCallbacks {
   // Where the rate or the time changed last; -1 when that is not known.
   TimeValue lastChange() const;
   Fixed rate() const;
+  // Since the last `timeJumped`.
+  bool hasJumped() const;
+  // Whether the movie has passed this time since it jumped to `start`, which is -1 when nobody knows.
+  bool isReachedSince(TimeValue start, TimeValue time) const;
   // A cue point that was reached before the movie jumped.
   void tellUntilJump(TimeValue time);
   // `told`: the time up to which all were told; -1: now.

@@ -414,10 +414,9 @@ TEST_F(MovieObjects, SendNotificationsAtCuePoints) {
     CallMeWhen(last, finish, &isOver, callBackForward,
                GetTimeBaseTime(running, 1000, nullptr) + static_cast<int>(seconds * 1000), 1000);
     clock.advance(seconds);
-    GetMovieTime(movie, nullptr);  // who asks notices a loop, perhaps before the clock does
     isOver.wait(false);
     DisposeCallBack(last);
-    KMDoCallBacks();
+    for (int i = 0; i < 2; ++i) KMDoCallBacks();  // the end of a loop may be noticed only now
     return std::exchange(heard, {});
   };
 
@@ -499,6 +498,15 @@ TEST_F(MovieObjects, SendNotificationsAtCuePoints) {
   EXPECT_EQ(playFor(0.6, normal), "6000  ");
   EXPECT_EQ(playFor(0.1, -normal), "");
   EXPECT_EQ(playFor(0.6, normal), "6000  ");
+
+  // One right behind the place where the user clicks is passed before the program hears of the click.
+  SetMovieRate(movie, 0);
+  setTimes({3600});
+  SetMovieTimeValue(movie, 0);
+  EXPECT_EQ(playFor(0.1, normal), "");
+  SetMovieTimeValue(movie, 3590);
+  EXPECT_EQ(advance(0.1), "3600  ");
+  EXPECT_EQ(advance(0.1), "");
 
   // The same moments count in another scale.
   SetMovieRate(movie, 0);
