@@ -1,5 +1,6 @@
 #include "editing/shared_data_refs.h"
 
+#include "host/counting.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/media_data.h"
@@ -37,7 +38,7 @@ OSErr shareDataRef(ComponentInstance from, std::int16_t index, ComponentInstance
   if (!source) return static_cast<OSErr>(MediaAddDataRefBlob(to, there, dataRef, type));
   std::int16_t count = 0;
   MediaGetDataRefBlobCount(to, &count);
-  for (std::int16_t i = 1; i <= count; ++i) {
+  for (const std::int16_t i : upTo(count)) {
     if (dataSourceOf(to, i) == source) {
       *there = i;
       return noErr;

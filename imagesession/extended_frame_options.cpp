@@ -1,5 +1,6 @@
 #include "imagesession/extended_frame_options.h"
 
+#include "host/counting.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
 
@@ -10,8 +11,8 @@ OSErr answerOf(ComponentResult result) { return result == noErr ? noErr : noSuch
 }  // namespace
 
 bool hasExtendedFrameOptions(ComponentInstance codec) {
-  for (std::int16_t selector = ImageCodecNewExtendedFrameOptionsSelector;
-       selector <= ImageCodecExtendedFrameOptionsSetPropertySelector; ++selector) {
+  for (const std::int16_t selector :
+       fromTo(ImageCodecNewExtendedFrameOptionsSelector, ImageCodecExtendedFrameOptionsSetPropertySelector)) {
     if (!CallComponentCanDo(codec, selector)) return false;
   }
   return true;

@@ -9,6 +9,7 @@
 #include "foundation/library_dialog.h"
 #include "foundation/live_set.h"
 #include "host/clock.h"
+#include "host/counting.h"
 #include "host/cut.h"
 #include "host/dialogs.h"
 #include "host/drop_error.h"
@@ -128,7 +129,7 @@ void growItem(ErrorDialogRecord& record, std::int16_t item, bool isSmall) {
   }
   if (growth <= 0) return;
   const auto by = static_cast<std::int16_t>(std::min(growth, 1000));
-  for (std::int16_t each = 1; each <= CountDITL(record.dialog); ++each) {
+  for (const std::int16_t each : upTo(CountDITL(record.dialog))) {
     if (each == iconItem || each == messageItem || each == item) continue;
     const Rect place = boundsOf(record.dialog, each);
     MoveDialogItem(record.dialog, each, place.left, static_cast<std::int16_t>(place.top + by));

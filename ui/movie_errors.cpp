@@ -8,6 +8,7 @@
 #include "foundation/resource_file.h"
 #include "foundation/thread_storage.h"
 #include "host/big.h"
+#include "host/counting.h"
 #include "host/drop_error.h"
 #include "host/memory.h"
 #include "host/pascal_text.h"
@@ -120,7 +121,7 @@ OSErr add(KMAtomContainer list, const ErrorText& text, const Reporter& reporter,
   const std::int16_t count = KMCountChildrenOfType_priv(list, rootAtom, 'errs');
   if (count >= mostErrors) return noErr;
   std::int16_t index = 0;  // behind all others
-  for (std::int16_t i = 1; i <= count; ++i) {
+  for (const std::int16_t i : upTo(count)) {
     const auto other = valueAt<Reporter>(list, 'whos', i);
     if (!keepsEqual && std::memcmp(&other, &reporter, sizeof other) == 0) return noErr;
     if (index == 0 && valueAt<Big<std::int32_t>>(list, 'type', i) < text.kind) index = i;

@@ -8,6 +8,7 @@
 #include "host/aliases.h"
 #include "host/clock.h"
 #include "host/components.h"
+#include "host/counting.h"
 #include "host/drop_error.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/errors.h"
@@ -96,7 +97,7 @@ OSErr addAction(KMAtomContainer list, const DeferredActionInfo& info) {
 std::vector<DeferredActionInfo> readActions(KMAtomContainer list) {
   std::vector<DeferredActionInfo> actions;
   const std::int16_t count = KMCountChildrenOfType_priv(list, rootAtom, 'mi$$');
-  for (std::int16_t i = 1; i <= count; ++i) {
+  for (const std::int16_t i : upTo(count)) {
     if (auto info = getDeferredActionInfo(list, KMFindChildByIndex_priv(list, rootAtom, 'mi$$', i, nullptr)))
       actions.push_back(std::move(*info));
   }
@@ -263,7 +264,7 @@ OSErr getDeferredFiles(KMAtomContainer container, KMAtom operation, Handle* file
     const std::int16_t count = KMCountChildrenOfType_priv(container, operation, 'alis');
     // Whoever makes an operation by itself need not know of the aliases.
     if (count == 0) getAtomText(container, operation, 'dfdt', INT32_MAX, &specs);
-    for (std::int16_t i = 1; i <= count; ++i) {
+    for (const std::int16_t i : upTo(count)) {
       const OwnedHandle alias(QRMemNewHandle(0));
       const KMAtom atom = KMFindChildByIndex_priv(container, operation, 'alis', i, nullptr);
       FSSpec file;

@@ -9,6 +9,7 @@
 
 #include "effect.h"
 #include "host/clock.h"
+#include "host/counting.h"
 #include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/events.h"
@@ -130,7 +131,7 @@ EffectPanel::EffectPanel(KMAtomContainer description, KMAtomContainer edited, Di
   // Values of another effect mean something else.
   const KMAtomContainer now = numberAt<OSType>(edited, 'what') == type ? edited : nullptr;
   const std::int16_t count = KMCountChildrenOfType(description, rootAtom, 'parm');
-  for (std::int16_t id = 1; id <= count; ++id) values.push_back(ParameterView::make(description, id, now));
+  for (const std::int16_t id : upTo(count)) values.push_back(ParameterView::make(description, id, now));
   divide();
   show(0);
 }

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "host/aliases.h"
+#include "host/counting.h"
 #include "host/errors.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
@@ -245,7 +246,7 @@ void MediaData::holdFile(std::int16_t index) {
   if (openFound(dataRef, type, opened.out()) == noErr) one->handler = std::move(opened);
 }
 void MediaData::holdFiles() {
-  for (std::int16_t index = 1; index <= count(); ++index) holdFile(index);
+  for (const std::int16_t index : upTo(count())) holdFile(index);
 }
 
 OSErr MediaData::handler(std::int16_t index, ComponentInstance* instance) {

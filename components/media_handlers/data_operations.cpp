@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "handler.h"
+#include "host/counting.h"
 #include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
@@ -226,7 +227,7 @@ bool needsData(MediaHandler* handler, std::int16_t index) {
 }
 
 bool hasAllData(MediaHandler* handler) {
-  for (std::int16_t i = 1; i <= handler->data().count(); ++i) {
+  for (const std::int16_t i : upTo(handler->data().count())) {
     std::uint32_t attributes = 0;
     dropError("no attributes without a reference", handler->data().get(i, nullptr, nullptr, &attributes));
     if (attributes & dataRefWasNotResolved && needsData(handler, i)) return false;

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "handler.h"
+#include "host/counting.h"
 #include "host/errors.h"
 #include "host/mirel/data.h"
 #include "kinemo/calls/image_codec.h"
@@ -158,7 +159,7 @@ bool codecsAccept(MediaHandler* handler) {
 
 // What a server says of data that it does not have.
 OSErr problemOfServers(MediaHandler* handler) {
-  for (std::int16_t i = 1; i <= handler->data().count(); ++i) {
+  for (const std::int16_t i : upTo(handler->data().count())) {
     OSType type = 0;
     if (handler->data().get(i, nullptr, &type, nullptr) != noErr || type != 'url ') continue;
     const OSErr error = handler->data().hasBegun(i);
@@ -170,7 +171,7 @@ OSErr problemOfServers(MediaHandler* handler) {
 // A file that is still being copied, or was not copied to its end, or is one more than may be open.
 OSErr problemOfFiles(MediaHandler* handler) {
   const OSErr tooManyAreOpen = errorFromErrno(EMFILE);
-  for (std::int16_t i = 1; i <= handler->data().count(); ++i) {
+  for (const std::int16_t i : upTo(handler->data().count())) {
     const std::int64_t end = endOfData(handler->samples(), i);
     if (end <= 0) continue;
     if (handler->data().hasBegun(i) == tooManyAreOpen) return tooManyAreOpen;

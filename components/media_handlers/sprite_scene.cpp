@@ -5,6 +5,7 @@
 #include <limits>
 #include <utility>
 
+#include "host/counting.h"
 #include "host/drop_error.h"
 #include "host/errors.h"
 
@@ -43,7 +44,7 @@ std::string nameOf(KMAtomContainer container, KMAtom parent) {
 template <typename Function>
 void forEach(KMAtomContainer container, KMAtom parent, KMAtomType type, Function function) {
   const std::int16_t count = KMCountChildrenOfType(container, parent, type);
-  for (std::int16_t index = 1; index <= count; ++index) {
+  for (const std::int16_t index : upTo(count)) {
     KMAtomID id = 0;
     if (const KMAtom atom = KMFindChildByIndex(container, parent, type, index, &id)) function(atom, id);
   }

@@ -5,6 +5,7 @@
 #include "atoms.h"
 #include "handler.h"
 #include "host/aliases.h"
+#include "host/counting.h"
 #include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
@@ -108,7 +109,7 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
   out.atom('dinf', [&] {
     out.fullAtom('dref', 0, [&] {
       out.putNumber(static_cast<std::uint32_t>(data.count()));
-      for (std::int16_t i = 1; i <= data.count(); ++i) {
+      for (const std::int16_t i : upTo(data.count())) {
         StoredReference one;
         if (isInFile && data.findRefused(i, file, &one.dataRef, &one.type)) {
           putReference(out, one, movie);
@@ -275,7 +276,7 @@ void putChunks(AtomBuilder& out, Samples& samples, const MediaData& data) {
 }
 
 bool isStoredAsCopy(const MediaData& data) {
-  for (std::int16_t i = 1; i <= data.count(); ++i) {
+  for (const std::int16_t i : upTo(data.count())) {
     if (data.isStoredAsCopy(i)) return true;
   }
   return false;

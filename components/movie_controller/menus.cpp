@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "controller.h"
+#include "host/counting.h"
 #include "host/events.h"
 #include "host/menus.h"
 #include "host/pascal_text.h"
@@ -30,7 +31,7 @@ constexpr struct {
 
 OSErr setUpEditMenu(Controller* controller, Word, MenuRef menu) {
   const std::uint32_t info = controller->player.info();
-  for (std::uint16_t i = 1; i <= CountMenuItems(menu); ++i) {
+  for (const std::uint16_t i : upTo(CountMenuItems(menu))) {
     OSType command = 0;
     GetMenuItemCommandID(menu, i, &command);
     const auto* const known =

@@ -7,6 +7,7 @@
 #include "foundation/file_names.h"
 #include "foundation/preferences.h"
 #include "foundation/resource_file.h"
+#include "host/counting.h"
 #include "host/drop_error.h"
 #include "host/mirel/mirel.h"
 #include "host/mirel/owned.h"
@@ -73,7 +74,7 @@ OSErr ExportDialog::prepare(const ComponentDescription& wanted, bool allowMovieF
   for (const Entry& entry : entries_) append(formatMenu_, entry.name);
   settingsMenu_ = makeMenu(settingsMenuID);
   if (!settingsMenu_) return memFullErr;
-  for (std::int16_t i = defaultSettings; i <= customSettings; ++i) {
+  for (const std::int16_t i : fromTo(defaultSettings, customSettings)) {
     Str255 name{};
     dropError("without its name the entry works too", KMGetDorvikIndString_priv(settingsTexts, i, 0, name));
     append(settingsMenu_, stringOf(name));

@@ -5,6 +5,7 @@
 
 #include "foundation/atoms.h"
 #include "foundation/preferences.h"
+#include "host/counting.h"
 #include "host/drop_error.h"
 #include "host/pascal_text.h"
 
@@ -52,7 +53,7 @@ bool isSame(const ExporterIdentity& a, const ExporterIdentity& b) {
 // Its 'expo'; those that belong to nobody are passed over.
 KMAtom find(KMAtomContainer preferences, KMAtom all, const ExporterIdentity& exporter) {
   const std::int16_t count = all ? KMCountChildrenOfType_priv(preferences, all, 'expo') : std::int16_t{0};
-  for (std::int16_t i = 1; i <= count; ++i) {
+  for (const std::int16_t i : upTo(count)) {
     const KMAtom each = KMFindChildByIndex_priv(preferences, all, 'expo', i, nullptr);
     ExporterIdentity identity;
     if (each && read(preferences, each, 'expc', &identity) && isSame(identity, exporter)) return each;

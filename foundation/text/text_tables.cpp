@@ -4,6 +4,7 @@
 
 #include "foundation/resource_file.h"
 #include "foundation/text.h"
+#include "host/counting.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "host/text.h"
@@ -30,7 +31,7 @@ class TranslationTable {
  public:
   TranslationTable(TextEncoding source, TextEncoding destination) {
     const std::int16_t count = KMCountDorvikResources_priv('kmet', 0, nullptr);
-    for (std::int16_t i = 1; i <= count; ++i) {
+    for (const std::int16_t i : upTo(count)) {
       OwnedHandle resource(KMGetDorvikIndResource_priv('kmet', i, 0, &error));
       if (error == memFullErr) return;
       if (!resource || QRMemGetHandleSize(resource) < static_cast<Size>(sizeof(TableHeader))) continue;

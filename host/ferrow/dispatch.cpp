@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "host/clock.h"
+#include "host/counting.h"
 #include "host/dialogs.h"
 #include "host/ferrow/controls/control.h"
 #include "host/ferrow/event_loop.h"
@@ -296,8 +297,7 @@ static bool sendCommand(EventType type, MenuRef menu, std::uint16_t item) {
 }
 
 void updateCommandsOf(MenuRef menu) {
-  for (std::uint16_t item = 1; item <= CountMenuItems(menu); ++item)
-    sendCommand(updateCommandStatus, menu, item);
+  for (const std::uint16_t item : upTo(CountMenuItems(menu))) sendCommand(updateCommandStatus, menu, item);
 }
 
 bool sendCommandOfItem(std::int32_t choice) {

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "foundation/aliases.h"
+#include "host/counting.h"
 #include "host/errors.h"
 #include "host/memory.h"
 #include "kinemo/calls/data_handler.h"
@@ -69,7 +70,8 @@ class Search {
       Media media = (*(*movie_)->tracks[i])->media;
       std::int16_t count = 0;
       found_.error = countOf(media, &count);
-      for (std::int16_t index = 1; !found_.error && index <= count; ++index) {
+      for (const std::int16_t index : upTo(count)) {
+        if (found_.error) break;
         Reference reference{media, index, {}};
         found_.hasReferences = true;
         if (reference.read()) resolve(reference, i);
@@ -204,9 +206,8 @@ class Search {
       const Media media = (*(*movie_)->tracks[i])->media;
       std::int16_t count = 0;
       if (countOf(media, &count) != noErr) continue;
-      const std::int16_t first =
-          i == trackPosition ? static_cast<std::int16_t>(found.index + 1) : std::int16_t{1};
-      for (std::int16_t index = first; index <= count; ++index) {
+      const int first = i == trackPosition ? found.index + 1 : 1;
+      for (const std::int16_t index : fromTo(first, count)) {
         Reference later{media, index, {}};
         if (later.read() && later.type == found.type && EqualHandles_priv(later.dataRef, before)) {
           put(later, found, unresolved);

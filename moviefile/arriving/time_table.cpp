@@ -5,6 +5,7 @@
 
 #include "editing/coming_media.h"
 #include "host/clock.h"
+#include "host/counting.h"
 #include "host/memory.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/media_handler.h"
@@ -77,7 +78,7 @@ TimeTable listDataRefs(Movie movie, Kind kind) {
     std::vector<std::int16_t>& entries = table.entryOfDataRef.emplace_back();
     std::int16_t count = 0;
     if (!isInTimeTable(movie, track) || GetMediaDataRefCount_priv((*track)->media, &count) != noErr) continue;
-    for (std::int16_t index = 1; index <= count; ++index) {
+    for (const std::int16_t index : upTo(count)) {
       entries.push_back(entryFor(movie, (*track)->media, index, kind, &table));
     }
   }

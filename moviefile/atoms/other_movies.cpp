@@ -9,6 +9,7 @@
 #include "editing/reference_movies/reference_movies.h"
 #include "foundation/data_handlers.h"
 #include "foundation/movies_error.h"
+#include "host/counting.h"
 #include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/calls/data_handler.h"
@@ -132,7 +133,7 @@ OSErr openReferenceMovie(PublicMovieReadState* state, MovieReading* reading, Han
   MoviesErrorScope all;
   const OpeningOthers others;
   const std::int16_t count = KMCountChildrenOfType_priv(choices, rootAtom, 'rdrf');
-  for (std::int16_t i = 1; i <= count; ++i) {
+  for (const std::int16_t i : upTo(count)) {
     const MoviesErrorScope one;
     if (others.areTooMany()) return badMovieAtom;
     OwnedHandle dataRef;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "host/counting.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/movie.h"
 #include "movie/records.h"
@@ -11,6 +12,6 @@ void forEachDataRef(Movie movie, See see) {
     Media media = (*(*movie)->tracks[i])->media;
     std::int16_t count = 0;
     if (media) MediaGetDataRefBlobCount((*media)->handler, &count);
-    for (std::int16_t index = 1; index <= count; ++index) see(media, index);
+    for (const std::int16_t index : upTo(count)) see(media, index);
   }
 }

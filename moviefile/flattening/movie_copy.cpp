@@ -9,6 +9,7 @@
 #include "editing/editing.h"
 #include "editing/progress.h"
 #include "foundation/movies_error.h"
+#include "host/counting.h"
 #include "host/drop_error.h"
 #include "host/fixed.h"
 #include "host/memory.h"
@@ -145,7 +146,8 @@ OSErr pointToItself(Movie movie) {
     Media media = (*(*movie)->tracks[i])->media;
     std::int16_t count = 0;
     OSErr error = media ? GetMediaDataRefCount_priv(media, &count) : OSErr{noErr};
-    for (std::int16_t index = 1; index <= count && error == noErr; ++index) {
+    for (const std::int16_t index : upTo(count)) {
+      if (error != noErr) break;
       const OwnedHandle none(QRMemNewHandleClear(8));
       if (!none) return memFullErr;
       dropError("there is nothing yet to be found", SetMediaDataRef_priv(media, index, none, 'alis'));

@@ -5,6 +5,7 @@
 
 #include "foundation/atoms.h"
 #include "foundation/preferences.h"
+#include "host/counting.h"
 #include "host/drop_error.h"
 #include "kinemo/text_encodings.h"
 #include "metadata/language_codes.h"
@@ -21,7 +22,7 @@ std::vector<std::uint16_t> userLanguages() {
   if (GetKinemoPreference_priv('lngl', preference.out()) == noErr) {
     const KMAtom list = KMFindChildByID_priv(preference, rootAtom, 'lngl', 1, nullptr);
     const std::int16_t count = list ? KMCountChildrenOfType_priv(preference, list, 'lnge') : std::int16_t{0};
-    for (std::int16_t i = 1; i <= count; ++i) {
+    for (const std::int16_t i : upTo(count)) {
       Big<std::uint16_t> language;
       const KMAtom atom = KMFindChildByIndex_priv(preference, list, 'lnge', i, nullptr);
       if (KMCopyAtomDataToPtr_priv(preference, atom, false, sizeof language, &language, nullptr) == noErr) {

@@ -3,6 +3,7 @@
 #include "foundation/data_references.h"
 #include "host/aliases.h"
 #include "host/components.h"
+#include "host/counting.h"
 #include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/calls/data_handler.h"
@@ -60,7 +61,7 @@ bool holdsMediaData(Movie movie, const Place& place) {
     Media media = GetTrackMedia_priv(GetMovieIndTrack_priv(movie, i));
     std::int16_t count = 0;
     dropError("0 without a media", GetMediaDataRefCount_priv(media, &count));
-    for (std::int16_t index = 1; index <= count; ++index) {
+    for (const std::int16_t index : upTo(count)) {
       Place its;
       if (GetMediaDataRef_priv(media, index, its.dataRef.out(), &its.type, nullptr) == noErr &&
           its == place) {

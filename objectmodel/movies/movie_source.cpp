@@ -5,6 +5,7 @@
 #include "foundation/data_handlers.h"
 #include "foundation/movies_error.h"
 #include "host/components.h"
+#include "host/counting.h"
 #include "host/drop_error.h"
 #include "host/memory.h"
 #include "host/pascal_text.h"
@@ -92,7 +93,7 @@ OSErr GetDataRefForMovie(Movie movie, Handle* dataRef, OSType* type) {
     Media media = GetTrackMedia_priv(GetMovieIndTrack_priv(movie, i));
     std::int16_t count = 0;
     dropError("0 without a media", GetMediaDataRefCount_priv(media, &count));
-    for (std::int16_t index = 1; index <= count; ++index) {
+    for (const std::int16_t index : upTo(count)) {
       if (GetMediaDataRef_priv(media, index, dataRef, type, nullptr) == noErr && *dataRef) return noErr;
     }
   }

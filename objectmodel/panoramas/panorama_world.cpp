@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "foundation/atoms.h"
+#include "host/counting.h"
 #include "host/errors.h"
 
 namespace {
@@ -30,7 +31,7 @@ std::vector<std::uint32_t> childIDs(KMAtomContainer container, KMAtomType parent
   std::vector<std::uint32_t> ids;
   const KMAtom parent = container ? KMFindChildByID_priv(container, rootAtom, parentType, 1, nullptr) : 0;
   const std::int16_t count = parent ? KMCountChildrenOfType_priv(container, parent, type) : std::int16_t{0};
-  for (std::int16_t i = 1; i <= count; ++i) {
+  for (const std::int16_t i : upTo(count)) {
     KMAtomID id = 0;
     if (KMFindChildByIndex_priv(container, parent, type, i, &id))
       ids.push_back(static_cast<std::uint32_t>(id));

@@ -3,6 +3,7 @@
 #include "dataobjects/message.h"
 #include "foundation/access_keys.h"
 #include "foundation/atoms.h"
+#include "host/counting.h"
 #include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/streaming_preferences.h"
@@ -74,7 +75,7 @@ OSErr takeMediaKeyAway(const KeyRequest& request) {
   OSErr error = KMGetAccessKeys_priv(request.type, request.flags, keys.out());
   if (error != noErr) return error;
   const std::int16_t count = KMCountChildrenOfType_priv(keys, rootAtom, 'acky');
-  for (std::int16_t i = 1; i <= count; ++i) {
+  for (const std::int16_t i : upTo(count)) {
     const OwnedHandle key(QRMemNewEmptyHandle(&error));
     const KMAtom atom = KMFindChildByIndex_priv(keys, rootAtom, 'acky', i, nullptr);
     if (error == noErr) error = KMCopyAtomDataToHandle_priv(keys, atom, key);

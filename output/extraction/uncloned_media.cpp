@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "host/components.h"
+#include "host/counting.h"
 #include "host/drop_error.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/media_handler.h"
@@ -91,7 +92,7 @@ OSErr copyTrack(Track track, Movie clone) {
   std::int16_t count = 0, otherCount = 0;
   dropError("0 without a media", GetMediaDataRefCount_priv((*track)->media, &count));
   dropError("0 without a media", GetMediaDataRefCount_priv((*other)->media, &otherCount));
-  for (std::int16_t index = 1; index <= count; ++index) {
+  for (const std::int16_t index : upTo(count)) {
     if (count != otherCount) return noSuchDataRef;
     const OSErr error = copyReference(from, to, index);
     if (error != noErr) return error;

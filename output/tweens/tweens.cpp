@@ -4,6 +4,7 @@
 #include <new>
 
 #include "foundation/live_set.h"
+#include "host/counting.h"
 #include "host/errors.h"
 #include "host/fixed.h"
 #include "host/memory.h"
@@ -89,7 +90,7 @@ OSErr OpaqueKMTween::findStep(Fixed percent, Step* found) const {
   } entry;
   *found = {};
   const std::int16_t count = KMCountChildrenOfType(container, sequence, 'seqe');
-  for (std::int16_t index = 1; index <= count; ++index) {
+  for (const std::int16_t index : upTo(count)) {
     void* data = nullptr;
     std::int32_t size = 0;
     const KMAtom atom = KMFindChildByIndex(container, sequence, 'seqe', index, nullptr);

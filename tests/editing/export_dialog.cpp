@@ -1,6 +1,7 @@
 // The export dialog as a user has it, who clicks and types.
 #include "editing/export_dialog/exporter_settings.h"
 #include "host/clock.h"
+#include "host/counting.h"
 #include "host/dialogs.h"
 #include "host/events.h"
 #include "host/grevel.h"
@@ -111,7 +112,7 @@ TEST_F(ExportDialogs, OfferSettingsOnlyWhereThereAreSome) {
   labels.clear();
   const auto look = [](EventLoopTimerRef, void*) {
     const DialogRef dialog = GetDialogFromWindow(FrontWindow());
-    for (std::int16_t item = 1; item <= CountDITL(dialog); ++item) {
+    for (const std::int16_t item : upTo(CountDITL(dialog))) {
       ControlRef control = nullptr;
       Str255 title;
       GetDialogItemAsControl(dialog, item, &control);

@@ -3,6 +3,7 @@
 
 #include "foundation/preferences.h"
 #include "host/components.h"
+#include "host/counting.h"
 #include "kinemo/bandwidth_cache.h"
 #include "kinemo/bandwidth_tests.h"
 #include "kinemo/calls/data_handler.h"
@@ -39,7 +40,7 @@ class Listed {
     OwnedContainer choices;
     EXPECT_EQ(kmSortReferenceMoviesWithSpeed(list, speed, choices.out()), noErr);
     std::string names;
-    for (std::int16_t i = 1; i <= KMCountChildrenOfType_priv(choices, rootAtom, 'rdrf'); ++i) {
+    for (const std::int16_t i : upTo(KMCountChildrenOfType_priv(choices, rootAtom, 'rdrf'))) {
       char data[64];
       const KMAtom found = KMFindChildByIndex_priv(choices, rootAtom, 'rdrf', i, nullptr);
       EXPECT_EQ(KMCopyAtomDataToPtr_priv(choices, found, true, sizeof data, data, nullptr), noErr);

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "host/big.h"
+#include "host/counting.h"
 #include "host/grevel.h"
 #include "host/testing/memory.h"
 #include "kinemo/calls/image_codec.h"
@@ -57,7 +58,7 @@ class Effects : public testing::Test {
   }
   static std::string namesIn(KMAtomContainer list) {
     std::string all;
-    for (std::int16_t i = 1; i <= KMCountChildrenOfType(list, rootAtom, 'name'); ++i) {
+    for (const std::int16_t i : upTo(KMCountChildrenOfType(list, rootAtom, 'name'))) {
       char name[255];
       std::int32_t size = 0;
       KMCopyAtomDataToPtr(list, KMFindChildByIndex(list, rootAtom, 'name', i, nullptr), true, sizeof name,

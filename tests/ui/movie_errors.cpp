@@ -5,6 +5,7 @@
 
 #include "foundation/atoms.h"
 #include "host/big.h"
+#include "host/counting.h"
 #include "host/fixed.h"
 #include "host/stored_names.h"
 #include "host/text.h"
@@ -54,7 +55,7 @@ class MovieErrors : public testing::Test {
   std::string texts(KMAtomType type) const {
     KMAtomContainer list = KMGetMovieErrorList(movie);
     std::string all;
-    for (std::int16_t i = 1; i <= KMCountChildrenOfType(list, rootAtom, type); ++i) {
+    for (const std::int16_t i : upTo(KMCountChildrenOfType(list, rootAtom, type))) {
       unsigned char text[256];
       KMCopyAtomDataToPtr(list, KMFindChildByIndex(list, rootAtom, type, i, nullptr), true, sizeof text, text,
                           nullptr);

@@ -1,6 +1,7 @@
 #include "tests/update/user.h"
 
 #include "host/controls.h"
+#include "host/counting.h"
 #include "host/grevel.h"
 #include "update/texts.h"
 
@@ -13,7 +14,7 @@ std::string wordsOf(DialogRef dialog) {
   ControlRef control = nullptr;
   if (GetDialogItemAsControl(dialog, firstButton, &control) == noErr) GetControlTitle(control, text);
   std::string words(textOf(text));
-  for (std::int16_t i = 1; i <= CountDITL(dialog); ++i) {
+  for (const std::int16_t i : upTo(CountDITL(dialog))) {
     std::int16_t kind = 0;
     Rect place;
     GetDialogItem(dialog, i, &kind, nullptr, &place);

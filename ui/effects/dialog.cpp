@@ -6,6 +6,7 @@
 
 #include "foundation/library_dialog.h"
 #include "foundation/live_set.h"
+#include "host/counting.h"
 #include "host/cursors.h"
 #include "host/drop_error.h"
 #include "host/errors.h"
@@ -78,7 +79,8 @@ OSErr openChosenEffect(StandardParameterDialogRecord& record, KMAtomContainer ef
                                  false, sizeof value, &value, nullptr));
     return OSType{value};
   };
-  for (std::int16_t i = 1; chosen && i <= count; ++i) {
+  if (!chosen) return noErr;
+  for (const std::int16_t i : upTo(count)) {
     if (code('type', i) == chosen) return openEffect(chosen, code('manu', i), &record.effect);
   }
   return noErr;

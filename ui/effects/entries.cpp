@@ -4,6 +4,7 @@
 
 #include "foundation/library_dialog.h"
 #include "host/big.h"
+#include "host/counting.h"
 #include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/resources.h"
@@ -35,10 +36,10 @@ OSType codeOf(KMAtomContainer list, KMAtomType type, std::int16_t index) {
 
 // The library's own name for a class, or that of an effect in it, or else its code.
 std::string nameOfClass(OSType effectClass, const std::vector<EffectCacheEntry>& effects) {
-  constexpr std::int16_t texts = -19099, firstPair = 5, lastPair = 33;
+  constexpr std::int16_t texts = -19099, firstPair = 5, endOfPairs = 35;
   const Big<OSType> code = effectClass;
   const std::string letters(reinterpret_cast<const char*>(&code), sizeof code);
-  for (std::int16_t i = firstPair; i <= lastPair; i = static_cast<std::int16_t>(i + 2)) {
+  for (std::int16_t i = firstPair; i < endOfPairs; i = static_cast<std::int16_t>(i + 2)) {
     Str255 text{};
     GetIndString(text, texts, i);
     if (std::string(text + 1, text + 1 + std::min<int>(text[0], 4)) != letters) continue;
@@ -69,7 +70,7 @@ OSErr buildEntries(StandardParameterDialogRecord& record, KMAtomContainer list) 
     if (const OSErr error = CheckAndUpdateEffectCache(&effects)) return error;
     std::vector<EffectListEntry> headers, rows;
     const std::int16_t count = KMCountChildrenOfType_priv(list, rootAtom, 'name');
-    for (std::int16_t i = 1; i <= count; ++i) {
+    for (const std::int16_t i : upTo(count)) {
       EffectListEntry entry;
       entry.name = textOf(list, i);
       entry.type = codeOf(list, 'type', i);

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "foundation/atom_writer.h"
+#include "host/counting.h"
 #include "host/drop_error.h"
 #include "host/gardis.h"
 #include "host/pascal_text.h"
@@ -73,7 +74,7 @@ class InstallRun {
   OSErr makePackages() {
     const std::int16_t count = KMCountChildrenOfType_priv(container_, parent_, 'pckg');
     UpdateLogFilePrintf("Installing %ld packages\n", count);
-    for (std::int16_t i = 1; i <= count; ++i) {
+    for (const std::int16_t i : upTo(count)) {
       KMAtomID id = 0;
       const KMAtom atom = KMFindChildByIndex_priv(container_, parent_, 'pckg', i, &id);
       if (const OSErr error = makePackage(atom, id); error != noErr) return error;

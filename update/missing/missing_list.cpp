@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "host/counting.h"
 #include "host/drop_error.h"
 #include "update/packages/package_list.h"
 #include "update/texts.h"
@@ -28,7 +29,7 @@ bool readMissingItem(KMAtomContainer list, KMAtom atom, MissingItem* item) {
 
 KMAtom findMissingItem(KMAtomContainer list, KMAtom parent, const MissingItem& item) {
   const std::int16_t count = KMCountChildrenOfType_priv(list, parent, 'miss');
-  for (std::int16_t i = 1; i <= count; ++i) {
+  for (const std::int16_t i : upTo(count)) {
     const KMAtom atom = KMFindChildByIndex_priv(list, parent, 'miss', i, nullptr);
     MissingItem other;
     if (!readMissingItem(list, atom, &other) || other.isComponent != item.isComponent) continue;

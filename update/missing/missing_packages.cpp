@@ -4,6 +4,7 @@
 
 #include "foundation/atom_writer.h"
 #include "host/clock.h"
+#include "host/counting.h"
 #include "host/pascal_text.h"
 #include "host/text.h"
 #include "update/dialogs/dialogs.h"
@@ -21,7 +22,7 @@ using Request = KMMissingSoftwareRequest;
 // A question to the server for each thing that is missing.
 OSErr makeQuestions(const PreferenceAtoms& stored, Request* request, KMInstallPackageList* packages) {
   const std::int16_t count = KMCountChildrenOfType_priv(stored.container(), stored.atom(), 'miss');
-  for (std::int16_t i = 1; i <= count; ++i) {
+  for (const std::int16_t i : upTo(count)) {
     KMAtomID id = 0;
     const KMAtom atom = KMFindChildByIndex_priv(stored.container(), stored.atom(), 'miss', i, &id);
     MissingItem item;

@@ -3,6 +3,7 @@
 
 #include "foundation/movie_list.h"
 #include "host/clock.h"
+#include "host/counting.h"
 #include "host/descriptors.h"
 #include "host/drop_error.h"
 #include "host/launching.h"
@@ -128,7 +129,7 @@ void updateStoredList(KMAtomContainer pending) {
   GetDateTime(&now);
   bool hasChanged = false;
   const std::int16_t count = KMCountChildrenOfType_priv(pending, rootAtom, 'miss');
-  for (std::int16_t i = 1; i <= count; ++i) {
+  for (const std::int16_t i : upTo(count)) {
     const KMAtom atom = KMFindChildByIndex_priv(pending, rootAtom, 'miss', i, nullptr);
     MissingItem item;
     if (!readMissingItem(pending, atom, &item)) continue;

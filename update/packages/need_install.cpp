@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "foundation/atom_writer.h"
+#include "host/counting.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "host/pascal_text.h"
@@ -168,7 +169,7 @@ bool doesThisPackageNeedToBeInstalled(KMAtomContainer packages, KMAtom package, 
     return false;
   }
   const std::int16_t count = KMCountChildrenOfType_priv(packages, package, 'file');
-  for (std::int16_t i = 1; i <= count; ++i) {
+  for (const std::int16_t i : upTo(count)) {
     UpdateLogFilePrintf("\t\tFile #%d - ", i);
     if (isFileNeeded(packages, KMFindChildByIndex_priv(packages, package, 'file', i, nullptr), flags))
       return true;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "host/counting.h"
 #include "host/grevel/mapping.h"
 
 namespace {
@@ -47,8 +48,8 @@ void ListCells::deselectAll() {
 }
 
 void ListCells::selectBetween(Cell corner, Cell opposite) {
-  for (std::int16_t v = std::min(corner.v, opposite.v); v <= std::max(corner.v, opposite.v); ++v) {
-    for (std::int16_t h = std::min(corner.h, opposite.h); h <= std::max(corner.h, opposite.h); ++h) {
+  for (const std::int16_t v : fromTo(std::min(corner.v, opposite.v), std::max(corner.v, opposite.v))) {
+    for (const std::int16_t h : fromTo(std::min(corner.h, opposite.h), std::max(corner.h, opposite.h))) {
       if (has({v, h})) (*this)[{v, h}].isSelected = true;
     }
   }

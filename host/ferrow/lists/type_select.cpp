@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "host/clock.h"
+#include "host/counting.h"
 #include "host/lists.h"
 #include "host/text.h"
 
@@ -23,7 +24,7 @@ std::int16_t TypeSelectFindItem(const TypeSelectRecord* state, std::int16_t coun
                                 TypeSelectNameProcedure name, Word data) {
   std::int16_t best = 0, last = 0;
   Str255 bestName{}, lastName{};
-  for (std::int16_t item = 1; item <= count; ++item) {
+  for (const std::int16_t item : upTo(count)) {
     std::int16_t script = 0;
     ConstStr255Param text = nullptr;
     if (!name(item, data, &script, &text) || !text) continue;

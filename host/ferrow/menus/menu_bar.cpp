@@ -5,6 +5,7 @@
 #include <cctype>
 #include <optional>
 
+#include "host/counting.h"
 #include "host/drop_error.h"
 #include "host/ferrow/dispatch.h"
 #include "host/ferrow/menus/menu.h"
@@ -328,7 +329,7 @@ std::int32_t MenuKey(char character) {
     for (const MenuRef menu : bar().titles) ids.push_back(menu->id);
     for (const std::int16_t id : ids) {
       const MenuRef menu = updatedMenu([&] { return GetMenuHandle(id); });
-      for (std::uint16_t item = 1; item <= CountMenuItems(menu); ++item) {
+      for (const std::uint16_t item : upTo(CountMenuItems(menu))) {
         const char key = menu->items[item - 1u].key;
         if (!key || upper(key) != upper(character) || !IsMenuItemEnabled(menu, item)) continue;
         HiliteMenu(id);

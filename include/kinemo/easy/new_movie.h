@@ -7,6 +7,7 @@
 #include <string>
 #include <utility>
 
+#include "host/counting.h"
 #include "host/file_moves.h"
 #include "kinemo/easy/movies.h"
 
@@ -40,7 +41,7 @@ class NewFile {
       const Media media = GetTrackMedia(GetMovieIndTrack(movie, i));
       std::int16_t count = 0;
       if (GetMediaDataRefCount(media, &count) != noErr) continue;
-      for (std::int16_t index = 1; index <= count; ++index) {
+      for (const std::int16_t index : upTo(count)) {
         if (isOldFilm(media, index)) return true;
       }
     }

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "host/counting.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
 #include "host/testing/memory.h"
@@ -60,7 +61,7 @@ std::string dataRefsOf(Movie movie) {
     Media media = GetTrackMedia(GetMovieIndTrack(movie, i));
     std::int16_t count = 0;
     GetMediaDataRefCount(media, &count);
-    for (std::int16_t index = 1; index <= count; ++index) {
+    for (const std::int16_t index : upTo(count)) {
       OwnedHandle dataRef;
       std::uint32_t attributes = 0;
       GetMediaDataRef(media, index, dataRef.out(), nullptr, &attributes);
