@@ -8,6 +8,7 @@
 #include "editing/media_copy.h"
 #include "editing/parameter_sets.h"
 #include "editing/sample_times.h"
+#include "host/counting.h"
 #include "host/fixed.h"
 #include "host/grevel/transfer.h"
 #include "host/mirel/owned.h"
@@ -58,6 +59,14 @@ Gaps gapsOf(Track track) {
   return gaps;
 }
 
+std::int64_t sizeOfData(ComponentInstance mediaHandler, std::int16_t index) {
+  ComponentInstance data = nullptr;
+  std::int64_t size = 0;
+  const bool isThere = MediaGetDataHandler(mediaHandler, index, &data) == noErr &&
+                       DataHOpenForRead(data) == noErr && DataHGetFileSize64(data, &size) == noErr;
+  return isThere ? size : 0;
+}
+
 bool changesSpeed(Track track) {
   const TrackEditEntry* const edits = trackEdits(track);
   return std::any_of(edits, edits + (*track)->edits.count, [](const TrackEditEntry& edit) {
@@ -67,8 +76,25 @@ bool changesSpeed(Track track) {
 
 }  // namespace
 
+// Damaged films claim to show millions of texts, without data or all with the same.
+bool MediaCopy::claimsTexts() const {
+  constexpr std::int64_t few = 1000, smallest = 2;
+  const Track track = (*from_)->track;
+  std::int64_t texts = 0, possible = few;
+  for (const EditPiece& edit : editsBetween(track, 0, (*track)->duration)) {
+    Needed needed{};
+    if (edit.mediaTime >= 0 && findNeeded(edit.mediaTime, edit.mediaEnd, &needed) == noErr)
+      texts += needed.last - needed.first + 1;
+  }
+  std::int16_t count = 0;
+  if (texts > possible) MediaGetDataRefBlobCount((*from_)->handler, &count);
+  for (const std::int16_t index : upTo(count)) possible += sizeOfData((*from_)->handler, index) / smallest;
+  return texts > possible;
+}
+
 bool MediaCopy::writesTexts() const {
-  if (!isWhole_ || !isMedia(from_) || !isMedia(to_) || !isText((*to_)->mediaType)) return false;
+  if (!isWhole_ || claimsTexts_ || !isMedia(from_) || !isMedia(to_) || !isText((*to_)->mediaType))
+    return false;
   return (*from_)->handler && (*from_)->displayEndTime > (*from_)->displayStartTime;
 }
 
@@ -189,6 +215,7 @@ OSErr MediaCopy::beginWhole() {
   hasSeveralEncoders_ = !hasOneEncoder(from_);
   if (!(*from_)->handler || (*from_)->displayEndTime <= (*from_)->displayStartTime) return noErr;
   const bool hasPictures = (*to_)->mediaType == 'vide';
+  claimsTexts_ = writesTexts() && claimsTexts();
   OSErr error = noErr;
   // What is played faster or slower, and each text, gets times of its own, and a media can count in whole pictures.
   constexpr TimeScale fine = 600;

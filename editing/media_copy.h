@@ -103,6 +103,7 @@ class MediaCopy {
   };
 
   [[nodiscard]] OSErr findNeeded(TimeValue64 start, TimeValue64 end, Needed* needed) const;
+  bool claimsTexts() const;
   bool standsStill() const;
   bool goesOn(const EditPiece& piece) const;
   // A clip of H.264 need not begin with a picture that lets decoders forget those before it: then others put the
@@ -171,6 +172,7 @@ class MediaCopy {
   bool endedInsideUnit_ = false;
   bool isWhole_ = false;
   bool hasSeveralEncoders_ = false;
+  bool claimsTexts_ = false;
   TimeValue64 lead_ = 0;  // of the destination
   // Of the destination: until when the texts of the last edit, or what fills the last gap, was played, and where that
   // ends. -1: there is none.

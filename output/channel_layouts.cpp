@@ -5,6 +5,7 @@
 #include <cstring>
 #include <new>
 
+#include "host/errors.h"
 #include "kinemo/audio_formats.h"
 #include "kinemo/errors.h"
 #include "output/expanded_layout.h"
@@ -93,14 +94,12 @@ bool AudioChannelLayoutsAreEquivalent(const AudioChannelLayout* a, const AudioCh
 }
 
 bool AudioChannelLayoutContainsDuplicateDescriptions(const AudioChannelLayout* layout) {
-  const ExpandedLayout expanded(layout);
-  const auto channels = expanded.channels();
-  for (std::size_t i = 0; i < channels.size(); ++i) {
-    for (std::size_t j = i + 1; j < channels.size(); ++j) {
-      if (AudioChannelDescriptionsAreEquivalent(&channels[i], &channels[j])) return true;
-    }
-  }
-  return false;
+  return withoutExceptions([&] {
+    const ExpandedLayout expanded(layout);
+    DifferentChannels seen;
+    return std::ranges::any_of(expanded.channels(),
+                               [&](const auto& each) { return !seen.insert(each).second; });
+  });
 }
 
 OSErr EndianAudioChannelLayout_NtoB(AudioChannelLayout* layout, std::uint32_t size) {

@@ -1,8 +1,10 @@
 // A layout with a description of each channel, whatever form it came in.
 #pragma once
 
+#include <compare>
 #include <cstdlib>
 #include <memory>
+#include <set>
 #include <span>
 
 #include "output/channel_layouts.h"
@@ -11,6 +13,20 @@ struct FreedLayout {
   void operator()(AudioChannelLayout* layout) const { std::free(layout); }
 };
 using OwnedLayout = std::unique_ptr<AudioChannelLayout, FreedLayout>;
+
+// Channels without equivalent ones. Films can claim 65,535 in each of their tracks, so nobody compares all with all.
+struct ChannelOrder {
+  bool operator()(const AudioChannelDescription& a, const AudioChannelDescription& b) const {
+    if (a.label != b.label || a.label != audioChannelUsesCoordinates) return a.label < b.label;
+    if (a.flags != b.flags) return a.flags < b.flags;
+    for (int i = 0; i < 3; ++i) {
+      const std::weak_ordering order = std::weak_order(a.coordinates[i], b.coordinates[i]);
+      if (order != 0) return order < 0;
+    }
+    return false;
+  }
+};
+using DifferentChannels = std::set<AudioChannelDescription, ChannelOrder>;
 
 class ExpandedLayout {
  public:

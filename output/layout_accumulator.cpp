@@ -14,14 +14,16 @@
 struct ChannelLayoutAccumulator : RetiredLate {
   std::uint32_t tag = audioLayoutByDescriptions;
   std::vector<AudioChannelDescription> channels;
+  DifferentChannels known;  // the same ones
 
-  std::vector<std::uint8_t> layout() const {
+  void putLayout(void* out) const {
     const AudioChannelLayout header{tag, 0, static_cast<std::uint32_t>(channels.size())};
+    std::memcpy(out, &header, sizeof header);
+    std::copy(channels.begin(), channels.end(), static_cast<AudioChannelLayout*>(out)->descriptions());
+  }
+  std::vector<std::uint8_t> layout() const {
     std::vector<std::uint8_t> bytes(audioChannelLayoutSize(channels.size()));
-    std::memcpy(bytes.data(), &header, sizeof header);
-    if (!channels.empty()) {
-      std::memcpy(bytes.data() + sizeof header, channels.data(), bytes.size() - sizeof header);
-    }
+    putLayout(bytes.data());
     return bytes;
   }
 };
@@ -39,14 +41,14 @@ bool hasPlace(const AudioChannelDescription& channel) {
 }
 
 bool findTag(ChannelLayoutAccumulator* accumulator) {
-  const std::vector<std::uint8_t> layout = accumulator->layout();
-  std::uint32_t tag = 0, size = sizeof tag;
-  if (AudioFormatGetProperty('cmpt', static_cast<std::uint32_t>(layout.size()), layout.data(), &size, &tag) !=
-      0) {
-    return false;
-  }
-  accumulator->tag = tag;
-  return true;
+  return withoutExceptions([&] {
+    const std::vector<std::uint8_t> layout = accumulator->layout();
+    const auto layoutSize = static_cast<std::uint32_t>(layout.size());
+    std::uint32_t tag = 0, size = sizeof tag;
+    if (AudioFormatGetProperty('cmpt', layoutSize, layout.data(), &size, &tag) != 0) return false;
+    accumulator->tag = tag;
+    return true;
+  });
 }
 
 void foldIntoTag(ChannelLayoutAccumulator* accumulator) {
@@ -84,17 +86,14 @@ OSErr ChannelLayoutAccumulatorDispose(ChannelLayoutAccumulator* accumulator) {
 
 void ChannelLayoutAccumulatorAppend(ChannelLayoutAccumulator* accumulator, const AudioChannelLayout* layout) {
   if (!accumulators.has(accumulator)) return;
-  auto& channels = accumulator->channels;
-  const ExpandedLayout expanded(layout);
-  for (const AudioChannelDescription& added : expanded.channels()) {
-    if (added.label == audioChannelUnused) continue;
-    const bool isThere = std::any_of(channels.begin(), channels.end(), [&](const auto& each) {
-      return AudioChannelDescriptionsAreEquivalent(&each, &added);
-    });
-    if (isThere) continue;
-    channels.push_back(added);
-    accumulator->tag = audioLayoutByDescriptions;
-  }
+  withoutExceptions([&] {
+    const ExpandedLayout expanded(layout);
+    for (const AudioChannelDescription& added : expanded.channels()) {
+      if (added.label == audioChannelUnused || !accumulator->known.insert(added).second) continue;
+      accumulator->channels.push_back(added);
+      accumulator->tag = audioLayoutByDescriptions;
+    }
+  });
 }
 
 std::uint32_t ChannelLayoutAccumulatorGetLayoutSize(ChannelLayoutAccumulator* accumulator) {
@@ -109,7 +108,7 @@ OSErr ChannelLayoutAccumulatorGetLayout(ChannelLayoutAccumulator* accumulator, s
   const std::uint32_t layoutSize = ChannelLayoutAccumulatorGetLayoutSize(accumulator);
   if (layoutSize > *size) return bufferTooSmall;
   *size = layoutSize;
-  if (accumulator) std::memcpy(static_cast<void*>(layout), accumulator->layout().data(), layoutSize);
+  if (accumulator) accumulator->putLayout(layout);
   return noErr;
 }
 
@@ -135,6 +134,7 @@ OSErr ChannelLayoutAccumulatorRemapMonoIfPossible(ChannelLayoutAccumulator* accu
   if (accumulator->tag != audioLayoutByDescriptions) return noErr;
   const auto lastMono = std::find_if(channels.rbegin(), channels.rend(), isMono);
   if (lastMono != channels.rend() && std::any_of(channels.begin(), channels.end(), hasPlace)) {
+    accumulator->known.erase(*lastMono);
     channels.erase(std::next(lastMono).base());
   }
   return noErr;

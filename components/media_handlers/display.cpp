@@ -27,6 +27,7 @@
 #include "shared/whole_call.h"
 
 void Display::lookAgain() {
+  ++changes;
   if (idleManager) KMIdleManagerSetNextIdleTimeNow(idleManager);
 }
 

@@ -43,6 +43,7 @@ struct Display {
   std::uint32_t codecSeed = 0;  // when there was none for the picture
   bool isStale = true;          // it must be drawn again, wherever it is
   bool isDecoding = false;      // the last turn was too short for the next picture
+  std::uint32_t changes = 0;    // how often something may have changed about what is shown when
   RunningFrameRate frames;
 
   // Changes whenever a codec or a transcoder comes or goes.

@@ -14,6 +14,8 @@
 #include "data.h"
 #include "display.h"
 #include "host/components.h"
+#include "host/mirel/array.h"
+#include "host/mirel/owned.h"
 #include "kinemo/media_handlers.h"
 #include "preroll.h"
 #include "samples.h"
@@ -60,6 +62,14 @@ struct FoundLetters {
   std::int32_t first = 0, sought = 0, count = 0;
 };
 
+// The chapters that a text names. Programs ask for them one by one, and each time all are needed.
+struct KeptChapters {
+  Owned<MRArrayRef> list;
+  bool areAllThere = false;   // else some may come later
+  std::uint32_t changes = 0;  // of the display, when they were read
+  std::int16_t language = 0;
+};
+
 // Whoever hears of drawing may dispose of the media: what draws holds the handler meanwhile.
 struct MediaHandler : std::enable_shared_from_this<MediaHandler> {
   const MediaKind* kind;
@@ -73,6 +83,7 @@ struct MediaHandler : std::enable_shared_from_this<MediaHandler> {
   SpriteScene scene;
   TextMark mark;
   FoundLetters found;
+  KeptChapters chapters;
   bool showsCleanAperture = false;
   Sound sound{*this};
   Preroll preroll{*this};

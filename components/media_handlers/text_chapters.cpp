@@ -25,18 +25,19 @@ bool put(MRMutableDictionaryRef chapter, MRStringRef key, TimeValue64 value) {
 }
 
 // Each title begins a chapter, in the order in which the track shows them.
-OSErr copyChapters(MediaHandler* handler, MRTypeRef* value) {
-  const Owned<MRMutableArrayRef> chapters(MRArrayCreateMutable(nullptr, 0, &kMRObjectElements));
-  if (!chapters) return memFullErr;
+OSErr readChapters(MediaHandler* handler, MRMutableArrayRef chapters, bool* areAllThere) {
   const Track track = handler->display.track;
   const TimeValue end = track ? GetTrackDuration(track) : 0;
-  for (TimeValue64 time = 0; time < end;) {
+  int titlesLeft = 1 << 16;  // damaged films claim to have millions
+  for (TimeValue64 time = 0; time < end && titlesLeft > 0;) {
     const ShownSample shown = shownSampleAt(handler, static_cast<TimeValue>(time), Playable::everywhere);
     time = std::max(shown.end, time + 1);
     if (shown.number == 0) continue;
+    --titlesLeft;
     Owned<MRStringRef> name;
     const OSErr error = copyTextOf(handler, shown, name.out());
     if (error == memFullErr) return error;
+    if (error != noErr) *areAllThere = false;
     // Between two titles there may be a text that says nothing.
     if (error != noErr || MRStringGetLength(name) == 0) continue;
     const Owned<MRMutableDictionaryRef> chapter(
@@ -47,7 +48,21 @@ OSErr copyChapters(MediaHandler* handler, MRTypeRef* value) {
     MRDictionarySetValue(chapter, MRLiteral("Name"), name);
     MRArrayAppendValue(chapters, chapter);
   }
-  *value = MRRetain(chapters.get());
+  return noErr;
+}
+
+OSErr copyChapters(MediaHandler* handler, MRTypeRef* value) {
+  KeptChapters& kept = handler->chapters;
+  const std::uint32_t changes = handler->display.changes;
+  const std::int16_t language = GetMediaLanguage(handler->media);
+  if (!kept.areAllThere || kept.changes != changes || kept.language != language) {
+    const Owned<MRMutableArrayRef> chapters(MRArrayCreateMutable(nullptr, 0, &kMRObjectElements));
+    if (!chapters) return memFullErr;
+    bool areAllThere = true;
+    if (const OSErr error = readChapters(handler, chapters, &areAllThere)) return error;
+    kept = {Owned<MRArrayRef>::retained(chapters), areAllThere, changes, language};
+  }
+  *value = MRRetain(kept.list.get());
   return noErr;
 }
 

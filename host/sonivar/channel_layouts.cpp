@@ -75,12 +75,10 @@ const KnownLayout* findLayout(std::uint32_t tag) {
 }
 
 AudioBytes describe(const std::vector<std::uint32_t>& labels) {
-  AudioBytes bytes =
-      bytesOf(AudioChannelLayout{audioLayoutByDescriptions, 0, static_cast<std::uint32_t>(labels.size())});
-  for (std::uint32_t label : labels) {
-    const AudioBytes description = bytesOf(AudioChannelDescription{label, 0, {}});
-    bytes.insert(bytes.end(), description.begin(), description.end());
-  }
+  AudioBytes bytes(audioChannelLayoutSize(labels.size()));
+  auto* const layout = reinterpret_cast<AudioChannelLayout*>(bytes.data());
+  *layout = {audioLayoutByDescriptions, 0, static_cast<std::uint32_t>(labels.size())};
+  for (std::size_t i = 0; i < labels.size(); ++i) layout->descriptions()[i].label = labels[i];
   return bytes;
 }
 

@@ -23,6 +23,9 @@
 #include "movie/track.h"
 #include "movie/track_references.h"
 #include "movie/uncounted_changes.h"
+#include "movie/valid.h"
+#include "output/audio_summary.h"
+#include "output/channel_layouts.h"
 
 OSErr MovieCopy::addTracks(Handle dataRef, OSType dataRefType) {
   for (const SourceTrack& source : tracks_.all()) {
@@ -108,7 +111,13 @@ OSErr MovieCopy::copyMedia(const CopySettings& settings) {
   std::vector<Contents> contents;
   for (const SourceTrack& source : tracks_.all())
     std::ranges::copy(source.parts, std::back_inserter(contents));
-  OSErr error = copyTracks(copies_, settings);
+  OSErr error = noErr;
+  {
+    const DeferredAudioSummary deferred(target_);  // or all sounds would be looked at again for each
+    error = copyTracks(copies_, settings);
+  }
+  if (isMovie(target_) && (*target_)->sound.summaryPending)
+    dropError("it is made again with the next change", PrivateUpdateMovieAudioSummaryInfo(target_));
   if (error == noErr) error = checkContents(contents);
   for (const TrackCopy& one : copies_) {
     Media media = (*one.target)->media;

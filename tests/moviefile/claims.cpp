@@ -1,0 +1,124 @@
+// Films of a few kB that claim to have millions of things take no longer than others of their size.
+#include <sys/resource.h>
+
+#include "kinemo/calls/movie_controller.h"
+#include "tests/editing/files.h"
+#include "tests/support/bytes.h"
+#include "tests/support/slowness.h"
+
+namespace {
+
+using Numbers = std::initializer_list<std::uint32_t>;
+
+std::string numbers(Numbers values) { return bigEndian<std::uint32_t>(values); }
+std::string fullAtom(OSType type, const std::string& contents, std::uint32_t flags = 0) {
+  return atom(type, bigEndian(flags) + contents);
+}
+std::string handler(OSType kind, OSType type) {
+  return fullAtom('hdlr', bigEndian(kind) + bigEndian(type) + std::string(13, '\0'));
+}
+const std::string matrix = numbers({0x10000, 0, 0, 0, 0x10000, 0, 0, 0, 0x40000000});
+const std::string ownFile = fullAtom('alis', "", 1);
+
+// Samples of one size, which last for a moment each. Their chunks lie in the same place, and can lie behind the file.
+struct Samples {
+  OSType kind;
+  std::string description;
+  std::uint32_t chunks, inEach, size, place;
+
+  std::uint32_t count() const { return chunks * inEach; }
+  std::string table() const {
+    std::string places;
+    for (std::uint32_t i = 0; i < chunks; ++i) places += bigEndian(place);
+    return atom(
+        'stbl',
+        fullAtom('stsd',
+                 bigEndian(1) + bigEndian(static_cast<std::uint32_t>(description.size() + 4)) + description) +
+            fullAtom('stts', numbers({1, count(), 1})) + fullAtom('stsz', numbers({size, count()})) +
+            fullAtom('stsc', numbers({1, 1, inEach, 1})) + fullAtom('stco', bigEndian(chunks) + places));
+  }
+};
+
+std::string track(std::uint32_t id, const Samples& samples, const std::string& references = "",
+                  const std::string& dataRefs = bigEndian(1) + ownFile) {
+  const std::string header =
+      numbers({0, 0, id, 0, samples.count(), 0, 0, 0, 0x1000000}) + matrix + numbers({320 << 16, 240 << 16});
+  const std::string settings = samples.kind == 'soun' ? fullAtom('smhd', numbers({0}))
+                                                      : atom('gmhd', fullAtom('gmin', std::string(12, '\0')));
+  return atom('trak', fullAtom('tkhd', header, 15) + references +
+                          atom('mdia', fullAtom('mdhd', numbers({0, 0, 600, samples.count(), 0})) +
+                                           handler('mhlr', samples.kind) +
+                                           atom('minf', settings + handler('dhlr', 'alis') +
+                                                            atom('dinf', fullAtom('dref', dataRefs)) +
+                                                            samples.table())));
+}
+
+void makeFilm(const std::string& tracks, std::uint32_t duration) {
+  const std::string header = numbers({0, 0, 600, duration, 0x10000}) + "\1" + std::string(11, '\0') + matrix +
+                             std::string(24, '\0') + numbers({1000});
+  write("film.mov", atom('mdat', std::string(8000, '\0')) + atom('moov', fullAtom('mvhd', header) + tracks));
+}
+
+const std::string textDescription = "text" + std::string(7, '\0') + "\1" + std::string(43, '\0');
+std::string soundDescription(const std::string& channels) {
+  return "twos" + std::string(7, '\0') + "\1" + std::string(8, '\0') + channels +
+         std::string("\0\x10\0\0\0\0\xAC\x44\0\0", 10);
+}
+
+struct Claims : testing::Test {
+  // Who works for longer is ended, however busy the machine is.
+  Claims() {
+    constexpr rlim_t seconds = 20 * slownessOfTests;
+    const rlimit patience{seconds, RLIM_INFINITY};
+    setrlimit(RLIMIT_CPU, &patience);
+    EnterMovies();
+  }
+  ~Claims() override { ExitMovies(); }
+
+  void useFilm() {
+    const MovieIn film("film.mov");
+    ASSERT_TRUE(film.movie);
+    constexpr Rect place{0, 0, 240, 320};
+    const ComponentInstance controller = NewMovieController(film.movie, &place, 0);
+    ASSERT_TRUE(controller);
+    MCDoAction(controller, controllerPlay, 0x10000);
+    for (int i = 0; i < 5; ++i) MCIdle(controller);
+    DisposeMovieController(controller);
+    const FSSpec copy = specOf("copy.mov");
+    if (const Movie saved = FlattenMovieData(film.movie, flattenAddMovieToDataFork, &copy, 'KNPL', 0, 0))
+      DisposeMovie(saved);
+    MovieAudioExtraction extraction = nullptr;
+    if (MovieAudioExtractionBegin(film.movie, 0, &extraction) == noErr) MovieAudioExtractionEnd(extraction);
+  }
+};
+
+}  // namespace
+
+TEST_F(Claims, TextsWithoutData) {
+  const Samples texts{'text', textDescription, 1, 1 << 27, 16, 0x10000000};
+  makeFilm(track(1, texts, atom('tref', atom('chap', numbers({2})))) + track(2, texts), texts.count());
+  useFilm();
+}
+
+TEST_F(Claims, TextsThatShareTheirData) {
+  const Samples texts{'text', textDescription, 1000, 4000, 2, 8};
+  makeFilm(track(1, texts, atom('tref', atom('chap', numbers({2})))) + track(2, texts), texts.count());
+  useFilm();
+}
+
+TEST_F(Claims, Channels) {
+  const Samples sound{'soun', soundDescription("\xFF\xFF"), 1, 600, 1, 8};
+  std::string tracks;
+  for (std::uint32_t id = 1; id <= 50; ++id) tracks += track(id, sound);
+  makeFilm(tracks, sound.count());
+  useFilm();
+}
+
+// One more would be a negative number of them.
+TEST_F(Claims, DataReferences) {
+  std::string all = bigEndian(INT16_MAX);
+  for (int i = 0; i < INT16_MAX; ++i) all += fullAtom('url ', "x" + std::to_string(i));
+  const Samples text{'text', textDescription, 1, 1, 2, 8};
+  makeFilm(track(1, text, "", all), text.count());
+  useFilm();
+}
