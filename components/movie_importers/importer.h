@@ -104,7 +104,7 @@ template <ValidateFunction validate>
   Input input(dataRef, type, state->waits);
   const OSErr error = input.open();
   *sureness = error == noErr ? validate(input) : std::uint8_t{0};
-  return error == dataStillArriving || input.isLate() ? dataStillArriving : OSErr{noErr};
+  return input.isLate() ? dataStillArriving : error;
 }
 
 // The types by which servers name the data.

@@ -19,14 +19,24 @@ SampleDescriptionHandle descriptionOf(const MadeSample& sample) {
   return reinterpret_cast<SampleDescriptionHandle>(sample.description);
 }
 
-// What is imported is the default of a movie that is made of it. The library writes to movie files only, but
-// cannot tell those of other programs.
-bool hasOwnFile(Movie movie) {
+// What is imported is the default of a movie that is made of it, and stays as it is.
+bool isImported(const ImportCall& call, Handle dataRef, OSType type) {
+  OwnedInstance handler;
+  bool isSame = false;
+  if (!call.dataRef || type != call.dataRefType) return false;
+  const OSErr error = OpenADataHandler(call.dataRef, type, nullptr, 0, nullptr, dataRefCanRead, handler.out());
+  return error != noErr || DataHCompareDataRef(handler, dataRef, &isSame) != noErr || isSame;
+}
+
+// The library writes to movie files only, but cannot tell those of other programs. One that is not there yet is made.
+bool hasOwnFile(const ImportCall& call) {
   OwnedHandle dataRef;
   OSType type = 0;
-  if (GetMovieDefaultDataRef(movie, dataRef.out(), &type) != noErr || !Handle{dataRef}) return false;
+  if (GetMovieDefaultDataRef(call.movie, dataRef.out(), &type) != noErr || !Handle{dataRef}) return false;
+  if (isImported(call, dataRef, type)) return false;
   Input input(dataRef, type);
-  return input.open() != noErr || validateNamedMP4(input) == 0;
+  const OSErr error = input.open();
+  return error == fnfErr || (error == noErr && validateNamedMP4(input) == 0);
 }
 
 OSErr writeSamples(Media media, const MadeTrack& made) {
@@ -120,7 +130,7 @@ OSErr addLargeTrack(const ImportCall& call, const MadeTrack& made, std::size_t s
 }  // namespace
 
 OSErr addMadeTrack(const ImportCall& call, const MadeTrack& made) {
-  if (hasOwnFile(call.movie) && addTrack(call, made, nullptr) == noErr) return noErr;
+  if (hasOwnFile(call) && addTrack(call, made, nullptr) == noErr) return noErr;
   std::size_t size = 0;
   for (const MadeSample& sample : made.samples) size += sample.data.size();
   constexpr std::size_t large = 1 << 16;

@@ -105,11 +105,9 @@ OSErr BeginMediaEdits_priv(Media media) {
   if (error == noErr && MediaGetDataHandler((*media)->handler, index, &data) == noErr) {
     FSRef file;
     HandlerStorage storage(data);
-    if (isReadByImporter(data)) {
-      error = recorded(noMovieFound);
-    } else if (findFileOf(data, &file) && wasFileReplaced((*(*media)->track)->movie, file, storage)) {
+    error = recorded(checkIsNotImported(data));
+    if (error == noErr && findFileOf(data, &file) && wasFileReplaced((*(*media)->track)->movie, file, storage))
       error = recorded(fnfErr);  // another program has made its film there since
-    }
     if (error != noErr) MediaEndEdits((*media)->handler, index);
   }
   (*media)->editing = error == noErr;

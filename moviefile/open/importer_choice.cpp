@@ -38,14 +38,15 @@ class Search {
     if (error == noErr && !best_) error = searchForImage();
     if (error != noErr) return error;
     *importer = best_ ? best_ : textImporter_;
-    return *importer ? noErr : noHandlerFound;
+    return *importer ? noErr : shortage_ ? shortage_ : OSErr{noHandlerFound};
   }
 
  private:
   OSErr openHandler() {
     Component handler = nullptr;
-    if (chooseDataHandler(dataRef_, dataRefType_, dataRefCanRead, &handler) != noErr) return noHandlerFound;
-    OSErr error = OpenAComponent(handler, handler_.out());
+    OSErr error = chooseDataHandler(dataRef_, dataRefType_, dataRefCanRead, &handler);
+    if (error != noErr) return isShortage(error) ? error : OSErr{noHandlerFound};
+    error = OpenAComponent(handler, handler_.out());
     if (error == noErr) error = static_cast<OSErr>(DataHSetDataRef(handler_, dataRef_));
     if (error == noErr) DataHSetTimeHints(handler_, 1, 30, 600, 0, 0x7FFFFFFF);
     return error;
@@ -163,6 +164,7 @@ class Search {
         lacksData_ = true;
         return noErr;
       }
+      if (isShortage(error)) shortage_ = error;
     }
     if (confidence > confidence_) {
       confidence_ = confidence;
@@ -183,6 +185,7 @@ class Search {
                               (flags_ & choiceWithoutMIMEType ? withoutMIMEType : 0u);
     OwnedInstance image;
     const OSErr error = GetGraphicsImporterForDataRefWithFlags(dataRef_, dataRefType_, image.out(), how);
+    if (isShortage(error)) shortage_ = error;
     if (error != noErr) return error == componentNotThreadSafeErr ? error : OSErr{noErr};
     const std::uint32_t inPlace = flags_ & choiceMayMakeFiles ? 0u : importsInPlace;
     const ComponentDescription wanted = importerDescription(
@@ -201,6 +204,7 @@ class Search {
   Component best_ = nullptr, textImporter_ = nullptr;
   std::uint8_t confidence_ = 0;
   bool lacksData_ = false;  // so that an importer could not tell whether it is its own
+  OSErr shortage_ = noErr;  // the same for memory and open files
 };
 
 }  // namespace

@@ -10,21 +10,24 @@
 #include "moviefile/files/storage.h"
 #include "moviefile/open/importer_choice.h"
 
-bool isReadByImporter(ComponentInstance dataHandler) {
+OSErr checkIsNotImported(ComponentInstance dataHandler) {
   HandlerStorage storage(dataHandler);
   std::int64_t size = 0;
-  if (storage.getSize(&size) != noErr || size == 0) return false;
+  OSErr error = storage.getSize(&size);
+  if (isShortage(error)) return error;
+  if (error != noErr || size == 0) return noErr;
   FileAtom first;
   if (getAtom(storage, 0, &first) == noErr && first.size <= size && isFirstInMovieFile(first.type))
-    return false;
+    return noErr;
   MoviesErrorScope steps;
   OwnedHandle dataRef;
   OSType type = 0;
   Component importer = nullptr;
-  OSErr error = storage.getDataRef(dataRef.out(), &type);
+  error = storage.getDataRef(dataRef.out(), &type);
   if (error == noErr) error = GetMovieImporterForDataRef_priv(type, dataRef, choiceTriesAllImages, &importer);
   steps.forget();
-  return error == noErr || error == componentNotThreadSafeErr;
+  if (isShortage(error)) return error;
+  return error == noErr || error == componentNotThreadSafeErr ? noMovieFound : OSErr{noErr};
 }
 
 OSErr checkRoomForMovie(Handle dataRef, OSType type, bool isWithMovie) {
@@ -32,7 +35,7 @@ OSErr checkRoomForMovie(Handle dataRef, OSType type, bool isWithMovie) {
   const OSErr unopened =
       OpenADataHandler_priv(dataRef, type, nullptr, 0, nullptr, dataRefCanRead, handler.out());
   if (unopened != noErr || !hasData(handler)) return noErr;  // nothing is there yet
-  if (isReadByImporter(handler)) return noMovieFound;
+  if (const OSErr imported = checkIsNotImported(handler)) return imported;
   HandlerStorage storage(handler);
   FileLayout layout;
   const OSErr error = readLayout(storage, &layout);

@@ -3,9 +3,9 @@
 
 #include "host/components.h"
 
-// Whether it is an importer that reads the file behind a data handler. Other files, also those that are no
-// movies, can take media data.
-bool isReadByImporter(ComponentInstance dataHandler);
+// Before media data goes into the file behind a data handler: noMovieFound where an importer reads that, and any other
+// error when nobody can tell. Files of no importer, also those that are no movies, can take it.
+[[nodiscard]] OSErr checkIsNotImported(ComponentInstance dataHandler);
 
 // Before a new movie goes behind what lies at the reference already, or only its data: noMovieFound where that
 // is no movie file, dupFNErr where there is a movie, which readers would find in place of the new one.

@@ -459,6 +459,31 @@ TEST_F(MovieFormats, ImportedFilesStayAsTheyAre) {
   }
 }
 
+// Nobody can tell then whose file it is.
+TEST_F(MovieFormats, ImportedFilesStayAsTheyAreWhenMemoryIsShort) {
+  const std::string text = "One\nTwo\n";
+  write("notes.txt", text);
+  const OwnedHandle dataRef = refOf("notes.txt"), description(NewHandleClear(sizeof(TextDescription)));
+  bool happened = true;
+  for (int n = 1; happened; ++n) {
+    {
+      const MemoryFailure failure(n);
+      Movie movie = nullptr;
+      NewMovieFromDataRef(&movie, 0, nullptr, dataRef, 'alis');
+      const Track track = movie ? NewMovieTrack(movie, 0, 0, 0) : nullptr;
+      const Media media = track ? NewTrackMedia(track, 'text', 600, nullptr, 0) : nullptr;
+      if (media && BeginMediaEdits(media) == noErr) {
+        AddMediaSample2(media, "\0\2no", 4, 600, 0,
+                        reinterpret_cast<SampleDescriptionHandle>(Handle{description}), 1, 0, nullptr);
+        EndMediaEdits(media);
+      }
+      if (movie) DisposeMovie(movie);
+      happened = failure.happened();
+    }
+    ASSERT_EQ(read("notes.txt"), text) << "request " << n;
+  }
+}
+
 TEST_F(MovieFormats, ImportedMemoryStaysAsItIs) {
   for (const auto& [name, bytes] : {std::pair<std::string, std::string>{"\x5"
                                                                         "a.txt",
