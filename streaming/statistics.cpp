@@ -4,6 +4,7 @@
 
 #include "foundation/atoms.h"
 #include "host/errors.h"
+#include "host/given_bytes.h"
 #include "host/memory.h"
 #include "streaming/memory.h"
 
@@ -44,26 +45,30 @@ OSErr KMSInsertStatistic(KMAtomContainer container, KMAtom parent, OSType type, 
   if (flags & kmsStatHasAll) flags &= ~(kmsStatWithoutData | kmsStatOnlyUpdates);
   if (flags & kmsStatOnlyUpdates && !KMFindChildByIndex_priv(container, parent, type, 1, nullptr))
     return noErr;
+  const GivenBytes given(container, data, static_cast<Size>(size));
   KMAtom statistic = 0, value = 0;
   OSErr error = getOrMake(container, parent, type, &statistic);
   if (error != noErr || flags & kmsStatWithoutData) return error;
   error = describe(container, statistic, 'frmt', format);
   if (error == noErr) error = getOrMake(container, statistic, 'data', &value);
-  return error != noErr ? error : KMSetAtomData_priv(container, value, static_cast<std::int32_t>(size), data);
+  return error != noErr ? error
+                        : KMSetAtomData_priv(container, value, static_cast<std::int32_t>(size), given.get());
 }
 
 OSErr KMSInsertStatisticName(KMAtomContainer container, KMAtom parent, OSType type, const char* name,
                              std::uint32_t length) {
+  const GivenBytes given(container, name, static_cast<Size>(length));
   KMAtom statistic = 0;
   const OSErr error = getOrMake(container, parent, type, &statistic);
-  return error != noErr ? error : describe(container, statistic, 'name', name, length);
+  return error != noErr ? error : describe(container, statistic, 'name', given.get(), length);
 }
 
 OSErr KMSInsertStatisticUnits(KMAtomContainer container, KMAtom parent, OSType type, OSType units,
                               const char* unitsName, std::uint32_t length) {
+  const GivenBytes given(container, unitsName, static_cast<Size>(length));
   KMAtom statistic = 0;
   OSErr error = getOrMake(container, parent, type, &statistic);
-  if (error == noErr && unitsName) error = describe(container, statistic, 'unin', unitsName, length);
+  if (error == noErr && unitsName) error = describe(container, statistic, 'unin', given.get(), length);
   return error != noErr ? error : describe(container, statistic, 'unit', units);
 }
 

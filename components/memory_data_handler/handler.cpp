@@ -4,6 +4,7 @@
 #include <memory>
 #include <set>
 
+#include "host/given_bytes.h"
 #include "host/lasting.h"
 #include "host/mirel/mirel.h"
 #include "host/mutex.h"
@@ -93,12 +94,14 @@ class DataInMemory {
   OSErr write(std::int64_t offset, const void* bytes, Size count) {
     std::int64_t size = 0;
     OSErr error = getSize(&size);
+    const GivenBytes given(data_, bytes, count);
     if (error == noErr && offset + count > size) {
       error = setSize(offset + count);
       if (error == noErr && offset > size)
         std::memset(*data_ + size, 0, static_cast<std::size_t>(offset - size));
     }
-    if (error == noErr && count > 0) std::memcpy(*data_ + offset, bytes, static_cast<std::size_t>(count));
+    if (error == noErr && count > 0)
+      std::memcpy(*data_ + offset, given.get(), static_cast<std::size_t>(count));
     return error;
   }
 

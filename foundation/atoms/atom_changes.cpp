@@ -8,6 +8,7 @@
 #include "foundation/atom_writer.h"
 #include "foundation/atoms.h"
 #include "foundation/atoms/atom_changes.h"
+#include "host/given_bytes.h"
 
 namespace {
 
@@ -24,11 +25,6 @@ OSErr resizeContents(KMAtomContainer container, KMAtom atom, Size newSize) {
   enclosing.push_back(atom);
   growAtoms(AtomView(container), enclosing, newSize - oldSize);
   return noErr;
-}
-
-// A copy of what an atom holds, for when its container is about to change.
-std::string contentsCopy(const AtomView& view, KMAtom atom) {
-  return {view.contents(atom), static_cast<std::size_t>(view.contentsSize(atom))};
 }
 
 }  // namespace
@@ -108,8 +104,9 @@ OSErr KMSetAtomData_priv(KMAtomContainer container, KMAtom atom, std::int32_t si
   if (!before.holds(atom)) return atomNotFound;
   if (before.at(atom).childCount != 0) return atomHasChildren;
   if (size < 0 || (size != 0 && !data)) return paramErr;
+  const GivenBytes given(container, data, size);
   if (const OSErr error = resizeContents(container, atom, size); error != noErr) return error;
-  if (size > 0) std::memcpy(AtomView(container).contents(atom), data, static_cast<std::size_t>(size));
+  if (size > 0) std::memcpy(AtomView(container).contents(atom), given.get(), static_cast<std::size_t>(size));
   return noErr;
 }
 
@@ -160,12 +157,11 @@ OSErr KMReplaceAtom_priv(KMAtomContainer container, KMAtom atom, KMAtomContainer
   if (!to.holds(atom) || !from.holds(sourceAtom)) return atomNotFound;
   if (to.at(atom).type != from.at(sourceAtom).type) return atomTypesDiffer;
   const AtomHeader header = from.at(sourceAtom);
-  const std::string contents = source == container ? contentsCopy(from, sourceAtom) : std::string();
   const Size size = from.contentsSize(sourceAtom);
+  const GivenBytes contents(container, from.contents(sourceAtom), size);
   if (const OSErr error = resizeContents(container, atom, size); error != noErr) return error;
   const AtomView view(container);
-  const char* bytes = source == container ? contents.data() : from.contents(sourceAtom);
-  std::memcpy(view.contents(atom), bytes, static_cast<std::size_t>(size));
+  std::memcpy(view.contents(atom), contents.get(), static_cast<std::size_t>(size));
   view.at(atom).childCount = header.childCount;
   view.at(atom).alias = header.alias;
   ++changesOf(container);

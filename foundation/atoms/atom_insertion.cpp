@@ -5,6 +5,7 @@
 #include "foundation/atom_writer.h"
 #include "foundation/atoms.h"
 #include "foundation/atoms/atom_changes.h"
+#include "host/given_bytes.h"
 #include "host/thread_owned.h"
 
 namespace {
@@ -140,6 +141,7 @@ OSErr insert(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID
   if (index < 0 || size < 0 || (size != 0 && !data) || size > INT32_MAX - atomHeaderSize) return paramErr;
   if (index > place.siblings.count + 1) return atomIndexInvalid;
 
+  const GivenBytes given(container, data, size);
   const Size whole = size + atomHeaderSize;
   if (const OSErr error = resizeContainer(container, place.at, 0, whole); error != noErr) return error;
   const AtomView view(container);
@@ -149,7 +151,7 @@ OSErr insert(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID
   }
   view.at(parent).childCount += 1;
   view.at(place.at) = {static_cast<std::uint32_t>(whole), type, id, 0, ownChildren, 0};
-  if (size > 0) std::memcpy(view.contents(place.at), data, static_cast<std::size_t>(size));
+  if (size > 0) std::memcpy(view.contents(place.at), given.get(), static_cast<std::size_t>(size));
   if (atom) *atom = place.at;
 
   level.last = place.at;

@@ -4,6 +4,8 @@
 #include <limits>
 #include <string_view>
 
+#include "host/errors.h"
+#include "host/given_bytes.h"
 #include "host/memory.h"
 #include "host/memory/master.h"
 
@@ -118,7 +120,9 @@ Size QRMemMunger(Handle handle, Size offset, const void* find, Size findSize, co
     oldSize = master->size - offset;
   }
   if (!with) return place;
-  result =
-      replace(handle, place, oldSize, {static_cast<const char*>(with), static_cast<std::size_t>(withSize)});
+  result = withoutExceptions([&] {
+    const GivenBytes given(handle, with, withSize);
+    return replace(handle, place, oldSize, {given.get(), static_cast<std::size_t>(withSize)});
+  });
   return result == noErr ? place + withSize : -1;
 }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "host/errors.h"
+#include "host/given_bytes.h"
 #include "host/memory.h"
 #include "host/mirel/uuid.h"
 #include "imagecodec/codec_manager.h"
@@ -94,6 +95,7 @@ OSErr addExtension(ImageDescriptionHandle description, OSType type, std::string_
   const Size restSize = isClosed ? closingZero : static_cast<Size>(end - rest);
   const std::int64_t total = std::int64_t{at} + size + restSize;
   if (total > INT32_MAX) return memFullErr;
+  const GivenBytes given(asHandle(description), bytes.data(), static_cast<Size>(bytes.size()));
   if (const OSErr error = QRMemSetHandleSize(asHandle(description), static_cast<Size>(total))) return error;
   char* atom = *asHandle(description) + at;
   if (isClosed) {
@@ -102,7 +104,7 @@ OSErr addExtension(ImageDescriptionHandle description, OSType type, std::string_
     std::memmove(atom + size, atom, static_cast<std::size_t>(restSize));
   }
   *reinterpret_cast<ExtensionHead*>(atom) = {static_cast<std::int32_t>(size), type};
-  std::copy(bytes.begin(), bytes.end(), atom + sizeof(ExtensionHead));
+  std::copy_n(given.get(), bytes.size(), atom + sizeof(ExtensionHead));
   (*description)->size = static_cast<std::int32_t>(total);
   return noErr;
 }
@@ -116,12 +118,13 @@ OSErr replaceExtension(ImageDescriptionHandle description, OSType type, std::str
   const std::int64_t after = std::int64_t{before} + size - old;
   if (before > QRMemGetHandleSize(asHandle(description))) return paramErr;
   if (after > INT32_MAX) return memFullErr;
+  const GivenBytes given(asHandle(description), bytes.data(), static_cast<Size>(bytes.size()));
   const auto resize = [&] { return QRMemSetHandleSize(asHandle(description), static_cast<Size>(after)); };
   if (const OSErr error = size > old ? resize() : noErr) return error;
   char* const atom = *asHandle(description) + at;
   std::memmove(atom + size, atom + old, static_cast<std::size_t>(before - at - old));
   *reinterpret_cast<ExtensionHead*>(atom) = {static_cast<std::int32_t>(size), type};
-  std::copy(bytes.begin(), bytes.end(), atom + sizeof(ExtensionHead));
+  std::copy_n(given.get(), bytes.size(), atom + sizeof(ExtensionHead));
   (*description)->size = static_cast<std::int32_t>(after);
   return size < old ? resize() : noErr;
 }

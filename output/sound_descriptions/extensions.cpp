@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "host/errors.h"
+#include "host/given_bytes.h"
 #include "host/memory.h"
 #include "host/mirel/uuid.h"
 #include "kinemo/error_numbers.h"
@@ -167,12 +168,13 @@ OSErr AddSoundDescriptionExtensionFromBuffer(SoundDescriptionHandle description,
   const std::size_t added = std::size_t{size} + sizeof head;
   // Nobody would find it behind closing zeros, or behind damage.
   const std::size_t place = endOfAtoms(description, extensions);
+  const GivenBytes given(handleOf(description), bytes, static_cast<Size>(size));
   error = setSize(description, extensions.end + added);
   if (error != noErr) return error;
   char* const atom = *handleOf(description) + place;
   std::memmove(atom + added, atom, extensions.end - place);
   std::memcpy(atom, &head, sizeof head);
-  if (size > 0) std::memcpy(atom + sizeof head, bytes, size);
+  if (size > 0) std::memcpy(atom + sizeof head, given.get(), size);
   (*description)->size += static_cast<std::int32_t>(added);
   return replaces ? cut(description, old) : OSErr{noErr};
 }

@@ -160,6 +160,34 @@ TEST_F(Atoms, SwapReplaceAndCopyKeepIDs) {
   EXPECT_EQ(bytes().size(), 32u);
 }
 
+// Whoever copies from one atom to the other has its address, which does not hold when the container grows.
+TEST_F(Atoms, GetDataThatLiesInTheirContainer) {
+  for (const std::size_t size : {std::size_t{5}, std::size_t{300000}}) {
+    const std::string texts[] = {std::string(size, 'a') + "A", std::string(size, 'b') + "B", "c"};
+    for (int from = 0; from < 3; ++from) {
+      for (int to = 0; to < 4; ++to) {
+        ASSERT_EQ(KMNewAtomContainer_priv(container.out()), noErr);
+        for (int i = 0; i < 3; ++i) add(0, 'data', i + 1, 0, texts[i]);
+        void* data = nullptr;
+        std::int32_t length = 0;
+        ASSERT_EQ(KMGetAtomDataPtr_priv(container, find(0, 'data', from + 1), &length, &data), noErr);
+        const OSErr error = to < 3
+                                ? KMSetAtomData_priv(container, find(0, 'data', to + 1), length, data)
+                                : KMInsertChild_priv(container, 0, 'data', to + 1, 1, length, data, nullptr);
+        EXPECT_EQ(error, noErr);
+        for (int i = 0; i < 4; ++i) {
+          void* found = nullptr;
+          const KMAtom atom = find(0, 'data', i + 1);
+          if (!atom || KMGetAtomDataPtr_priv(container, atom, &length, &found) != noErr) continue;
+          const std::string& expected = texts[i == to ? from : i];
+          EXPECT_TRUE(std::string(static_cast<char*>(found), static_cast<std::size_t>(length)) == expected)
+              << size << " bytes from " << from << " to " << to << ": " << i;
+        }
+      }
+    }
+  }
+}
+
 TEST_F(Atoms, ChildrenOfAnotherContainerComeBehindThoseOfTheirType) {
   add(0, 'A', 1);
   add(0, 'B', 1);

@@ -160,6 +160,10 @@ TEST(Handles, MungerFindsAndReplaces) {
     EXPECT_EQ(QRMemMunger(handle, c.offset, c.find, c.findSize, c.with, withSize), c.answer) << c.result;
     EXPECT_EQ(contentsOf(handle), c.result);
   }
+  const std::string text(100000, 'x');
+  const OwnedHandle handle = handleWith(text + "end");
+  EXPECT_EQ(QRMemMunger(handle, 0, nullptr, 0, *Handle{handle} + text.size(), 3), 3);
+  EXPECT_TRUE(contentsOf(handle) == "end" + text + "end");
 }
 
 TEST(Blocks, FixedBlocksKnowTheirSizeAndClassicCallsLeaveTheirError) {
