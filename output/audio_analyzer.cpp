@@ -141,14 +141,16 @@ OSErr AudioAnalyzerCreate(KMAudioContext context, const AudioChannelLayout* layo
   *analyzer = nullptr;
   if (flags & ~1u) return paramErr;
   if (!ValidateAudioChannelLayout(layout, layoutSize)) return badPropertySize;
-  auto made = std::make_unique<AudioAnalyzer>();
-  made->context = KMAudioContextRetain(context);
-  const auto* const bytes = reinterpret_cast<const std::uint8_t*>(layout);
-  made->layout.assign(bytes, bytes + layoutSize);
-  made->channelCount = GetAudioChannelCountFromLayout(layout);
-  made->isOfMovie = flags & 1;
-  *analyzer = made.release();
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    auto made = std::make_unique<AudioAnalyzer>();
+    const auto* const bytes = reinterpret_cast<const std::uint8_t*>(layout);
+    made->layout.assign(bytes, bytes + layoutSize);
+    made->channelCount = GetAudioChannelCountFromLayout(layout);
+    made->isOfMovie = flags & 1;
+    made->context = KMAudioContextRetain(context);
+    *analyzer = made.release();
+    return noErr;
+  });
 }
 
 OSErr AudioAnalyzerCreateForTrack(ComponentInstance mediaHandler, AudioAnalyzer** analyzer) {

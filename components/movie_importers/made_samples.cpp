@@ -24,7 +24,8 @@ bool isImported(const ImportCall& call, Handle dataRef, OSType type) {
   OwnedInstance handler;
   bool isSame = false;
   if (!call.dataRef || type != call.dataRefType) return false;
-  const OSErr error = OpenADataHandler(call.dataRef, type, nullptr, 0, nullptr, dataRefCanRead, handler.out());
+  const OSErr error =
+      OpenADataHandler(call.dataRef, type, nullptr, 0, nullptr, dataRefCanRead, handler.out());
   return error != noErr || DataHCompareDataRef(handler, dataRef, &isSame) != noErr || isSame;
 }
 

@@ -106,7 +106,8 @@ OSErr BeginMediaEdits_priv(Media media) {
     FSRef file;
     HandlerStorage storage(data);
     error = recorded(checkIsNotImported(data));
-    if (error == noErr && findFileOf(data, &file) && wasFileReplaced((*(*media)->track)->movie, file, storage))
+    if (error == noErr && findFileOf(data, &file) &&
+        wasFileReplaced((*(*media)->track)->movie, file, storage))
       error = recorded(fnfErr);  // another program has made its film there since
     if (error != noErr) MediaEndEdits((*media)->handler, index);
   }

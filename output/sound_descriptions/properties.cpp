@@ -327,14 +327,16 @@ OSErr KMSoundDescriptionSetProperty(SoundDescriptionHandle description, OSType p
                                     std::uint32_t size, const void* value) {
   if (!description || !*description || size == 0 || !value) return paramErr;
   if (propertyClass != 'sdes') return badPropertyClass;
-  switch (property) {
-    case 'asbd':
-      return propertyIsReadOnly;
-    case 'clay':
-      return setLayout(description, size, value);
-    case 'kuki':
-      return setCookie(description, size, value);
-    default:
-      return noSuchProperty;
-  }
+  return withoutExceptions([&]() -> OSErr {
+    switch (property) {
+      case 'asbd':
+        return propertyIsReadOnly;
+      case 'clay':
+        return setLayout(description, size, value);
+      case 'kuki':
+        return setCookie(description, size, value);
+      default:
+        return noSuchProperty;
+    }
+  });
 }

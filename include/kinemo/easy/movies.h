@@ -156,7 +156,9 @@ inline std::string sourceOf(Movie movie) {
     OSType type = 0;
     const Media media = GetTrackMedia(GetMovieIndTrack(movie, i));
     if (GetMediaDataRef(media, 1, dataRef.out(), &type, nullptr) != noErr) continue;
-    if (type == 'url ' && std::strncmp(*Handle{dataRef}, "http", 4) == 0) return *Handle{dataRef};
+    const std::string address(*Handle{dataRef},
+                              strnlen(*Handle{dataRef}, static_cast<std::size_t>(GetHandleSize(dataRef))));
+    if (type == 'url ' && address.starts_with("http")) return address;
     const std::string path = pathOf(dataRef, type);
     if (path.empty()) continue;
     source = path;
