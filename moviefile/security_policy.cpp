@@ -14,7 +14,9 @@
 #include "host/mirel/mirel.h"
 #include "host/mirel/runtime.h"
 #include "host/text.h"
+#include "kinemo/calls/standard.h"
 #include "kinemo/errors.h"
+#include "kinemo/own_plug_ins/data_sources.h"
 #include "kinemo/stored_movies.h"
 #include "movie/movie.h"
 #include "movie/process_properties.h"
@@ -395,6 +397,12 @@ OSErr whyNotUsed(const PublicMovieReadState& reading, Handle dataRef, OSType typ
   const bool isAllowed = KMSecurityPolicyCanUseDataRefWithParentDataRef(
       policy, reading.parentDataRef, reading.parentDataRefType, dataRef, type, &refusal);
   return isAllowed ? OSErr{noErr} : static_cast<OSErr>(refusal);
+}
+
+void tellRules(KMSecurityPolicy policy, ComponentInstance dataHandler) {
+  const std::uint8_t stays =
+      !ask(policy, nullptr, [](const Policy& asked) { return !asked.rules.noCrossSite; });
+  if (stays) KMSetComponentProperty(dataHandler, 'dhlr', dataHandlerStaysOnSite, sizeof stays, &stays);
 }
 
 KMSecurityPolicy newMoviePolicy(KMSecurityPolicy given, Movie inPlaceOf) {

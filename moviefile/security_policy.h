@@ -5,7 +5,7 @@
 // Properties, of class 'fbi ' and readable and writable:
 //
 //   'zone'  bits: 1 no local data, 2 no remote data, 4 nothing that is not where the movie is
-//   'site'  a URL only leads to the site that the movie's own URL names
+//   'site'  a URL only leads to the site that the movie's own URL names: protocol, host and port
 //   'rtla'  a movie from elsewhere does not use local files
 //   'ltor'  a local movie does not use remote data
 //   'ltol'  a local movie uses no file but its own
@@ -14,6 +14,7 @@
 // The property 'kmim'/'uuid' is the movie's identifier; once it is set the others stay as they are.
 #pragma once
 
+#include "host/components.h"
 #include "host/files.h"
 #include "host/mirel/object.h"
 #include "kinemo/error_numbers.h"
@@ -59,6 +60,9 @@ bool KMSecurityPolicyCanUseFile(KMSecurityPolicy policy, const FSSpec* file, std
 // Why the stored movie that is being read cannot have what it names, be it data or another movie: refusedByPolicy, or
 // unresolvedDataRef for a file of this machine, of which a movie from a server knows nothing. noErr when it can.
 [[nodiscard]] OSErr whyNotUsed(const PublicMovieReadState& reading, Handle dataRef, OSType type);
+
+// Tells a data handler what it has to know of the rules before it gets its data reference.
+void tellRules(KMSecurityPolicy policy, ComponentInstance dataHandler);
 
 // The rules for a movie that a client opens: those that he gives, which then decide alone, also about movies from
 // servers; or else those of the movie that gets the content, which may be NULL. His own object stays as it is, and

@@ -7,6 +7,8 @@
 #include <ctime>
 #include <memory>
 
+#include "kinemo/error_numbers.h"
+
 namespace {
 
 enum : int {
@@ -42,11 +44,37 @@ std::string resolved(const std::string& address, const std::string& base) {
   return whole;
 }
 
-AnswerMeaning redirected(const AnswerHead& head, const std::string& from) {
+struct Site {
+  explicit Site(const std::string& address) {
+    const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), curl_url_cleanup);
+    if (!url || curl_url_set(url.get(), CURLUPART_URL, address.c_str(), CURLU_ALLOW_SPACE) != CURLUE_OK)
+      return;
+    const auto get = [&](CURLUPart part, std::string* value) {
+      char* text = nullptr;
+      if (curl_url_get(url.get(), part, &text, CURLU_DEFAULT_PORT) != CURLUE_OK) return;
+      *value = text;
+      curl_free(text);
+    };
+    get(CURLUPART_HOST, &host);
+    get(CURLUPART_PORT, &port);
+  }
+  std::string host, port;
+};
+// Many servers send everybody on to their safe addresses.
+bool isSameSite(const std::string& from, const std::string& to) {
+  const Site a(from), b(to);
+  const bool isMadeSafe = a.port == "80" && b.port == "443" && isSecure(to);
+  return !a.host.empty() && strcasecmp(a.host.c_str(), b.host.c_str()) == 0 &&
+         (a.port == b.port || isMadeSafe);
+}
+
+AnswerMeaning redirected(const AnswerHead& head, const KnownData& known) {
+  const std::string& from = known.url;
   const std::string to = head.address.empty() ? "" : resolved(head.address, from);
   if (to.empty() || (!isSecure(to) && strncasecmp(to.c_str(), "http:", 5) != 0)) return refuse(ioErr);
   // What was asked for safely is never fetched from where others can change it.
   if (isSecure(from) && !isSecure(to)) return refuse(permErr);
+  if (known.staysOnSite && !isSameSite(from, to)) return refuse(refusedByPolicy);
   return {AnswerMeaning::askThere, 0, to, noErr};
 }
 
@@ -100,7 +128,7 @@ AnswerMeaning meaningOf(const AnswerHead& head, const KnownData& known) {
     const bool wasAsked = known.isKept && known.start == 0;
     return wasAsked ? AnswerMeaning{AnswerMeaning::useKept} : refuse(ioErr);
   }
-  if (head.status >= firstRedirection) return redirected(head, known.url);
+  if (head.status >= firstRedirection) return redirected(head, known);
   if (head.isPacked) return refuse(ioErr);  // nobody here could read it
   const bool isPart = head.status == partialContent;
   if (isPart && head.rangeStart != known.start) return refuse(ioErr);

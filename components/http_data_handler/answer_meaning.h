@@ -24,6 +24,7 @@ struct KnownData {
   // It may have become longer since, or has no name. The answer begins with bytes that are there, and these tell
   // whether it is the same data.
   bool isCompared = false;
+  bool staysOnSite = false;  // no other server may be asked
 };
 
 struct AnswerMeaning {

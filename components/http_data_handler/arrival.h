@@ -28,10 +28,15 @@ struct EarlierData {
 class Arrival {
  public:
   Arrival(std::string address, Route way, const Wishes& wished, std::shared_ptr<const ArrivingFile> place)
-      : url(std::move(address)), route(std::move(way)), file(std::move(place)), wishes(wished) {}
+      : url(std::move(address)),
+        route(std::move(way)),
+        staysOnSite(wished.staysOnSite),
+        file(std::move(place)),
+        wishes(wished) {}
 
   const std::string url;
   const Route route;
+  const bool staysOnSite;
   const std::uint64_t begunAt = HostNanoseconds();
   static inline constinit std::atomic<int> unfinished = 0, coming = 0;  // of all: the rest have made room
   std::atomic<bool> isNeeded = false;                                   // somebody has waited for it

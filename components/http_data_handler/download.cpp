@@ -27,6 +27,13 @@ std::string validatorOf(const Arrival& arrival) {
   return arrival.validator;
 }
 
+// Another server may have what others read there, and who opens a film is not refused what others are. Importers and
+// the like do not know the rules, and take part in what the library has begun.
+bool isAt(const std::string& url, const Wishes& wishes, const Arrival& arrival) {
+  const bool sharesRules = arrival.staysOnSite == wishes.staysOnSite;
+  return arrival.url == url && (sharesRules || (arrival.staysOnSite && !wishes.isNew));
+}
+
 struct Downloads {
   // The last one for which this is so.
   template <typename Condition>
@@ -38,12 +45,13 @@ struct Downloads {
     return nullptr;
   }
   // What comes from the address now, as far as anybody has asked.
-  std::shared_ptr<Arrival> findNow(const std::string& url) REQUIRES(lock) {
-    return find([&](const Arrival& each) { return each.url == url && !isReplaced(each); });
+  std::shared_ptr<Arrival> findNow(const std::string& url, const Wishes& wishes) REQUIRES(lock) {
+    return find([&](const Arrival& each) { return isAt(url, wishes, each) && !isReplaced(each); });
   }
   // The same, but while somebody asks anew it is what was there before.
-  std::shared_ptr<Arrival> findKnown(const std::string& url) REQUIRES(lock) {
-    return find([&](const Arrival& each) { return each.url == url && !isReplaced(each) && hasData(each); });
+  std::shared_ptr<Arrival> findKnown(const std::string& url, const Wishes& wishes) REQUIRES(lock) {
+    return find(
+        [&](const Arrival& each) { return isAt(url, wishes, each) && !isReplaced(each) && hasData(each); });
   }
   std::vector<EarlierData> earlier(const std::string& url) const REQUIRES(lock) {
     std::vector<EarlierData> found;
@@ -70,8 +78,8 @@ Downloads& downloads() {
 OSErr Download::begin(const std::string& url, const Route& route, const Wishes& wishes,
                       std::unique_ptr<Download>* begun) {
   const Lock hold(downloads().lock);
-  std::shared_ptr<Arrival> found = wishes.isNew ? nullptr : downloads().findKnown(url);
-  if (!found) found = downloads().findNow(url);
+  std::shared_ptr<Arrival> found = wishes.isNew ? nullptr : downloads().findKnown(url, wishes);
+  if (!found) found = downloads().findNow(url, wishes);
   const std::shared_ptr<const KeptData> old = found && wishes.isNew ? found->wholeInUse() : nullptr;
   if (found && !old && found->join(wishes.isNew)) {
     found->take(wishes);
@@ -82,6 +90,7 @@ OSErr Download::begin(const std::string& url, const Route& route, const Wishes& 
   auto file = std::make_shared<ArrivingFile>();
   const auto arrival = std::make_shared<Arrival>(url, route, wishes, file);
   arrival->kept = old ? old : findKeptDownload(url);
+  if (wishes.staysOnSite && arrival->kept && arrival->kept->source != url) arrival->kept = nullptr;
   arrival->earlier = downloads().earlier(url);
   arrival->isNeeded = wishes.isNew;
   arrival->join(wishes.isNew);
@@ -92,9 +101,9 @@ OSErr Download::begin(const std::string& url, const Route& route, const Wishes& 
   return noErr;
 }
 
-std::unique_ptr<Download> Download::join(const std::string& url) {
+std::unique_ptr<Download> Download::join(const std::string& url, const Wishes& wishes) {
   const Lock hold(downloads().lock);
-  std::shared_ptr<Arrival> found = downloads().findKnown(url);
+  std::shared_ptr<Arrival> found = downloads().findKnown(url, wishes);
   const bool isThere = found && found->join(false);
   return std::unique_ptr<Download>(isThere ? new Download(std::move(found), false) : nullptr);
 }
@@ -102,10 +111,12 @@ std::unique_ptr<Download> Download::join(std::int32_t data) {
   const Lock hold(downloads().lock);
   return joinAlways(downloads().find([=](const Arrival& each) { return dataOf(each) == data; }));
 }
-std::unique_ptr<Download> Download::join(const std::string& url, const std::string& version) {
+std::unique_ptr<Download> Download::join(const std::string& url, const Wishes& wishes,
+                                         const std::string& version) {
   const Lock hold(downloads().lock);
-  return joinAlways(downloads().find(
-      [&](const Arrival& each) { return each.url == url && hasData(each) && validatorOf(each) == version; }));
+  return joinAlways(downloads().find([&](const Arrival& each) {
+    return isAt(url, wishes, each) && hasData(each) && validatorOf(each) == version;
+  }));
 }
 std::unique_ptr<Download> Download::joinAlways(std::shared_ptr<Arrival> found) {
   const bool isThere = found && found->joinAlways();

@@ -19,11 +19,12 @@ class Download {
                                    std::unique_ptr<Download>* begun);
   // A part in what somebody else has begun. NULL when there is none: what is known to come from the address,
   // unless it is too old to be taken without a question ...
-  static std::unique_ptr<Download> join(const std::string& url);
+  static std::unique_ptr<Download> join(const std::string& url, const Wishes& wishes);
   // ... or the one that has this data, whatever became of it.
   static std::unique_ptr<Download> join(std::int32_t data);
   // ... or what the server has named so.
-  static std::unique_ptr<Download> join(const std::string& url, const std::string& version);
+  static std::unique_ptr<Download> join(const std::string& url, const Wishes& wishes,
+                                        const std::string& version);
   void take(const Wishes& wishes) const;
   // Who opens the same film from now on asks the server anew.
   void filmIsOpen();

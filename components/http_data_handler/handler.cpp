@@ -121,7 +121,7 @@ struct RemoteData {
   }
   // What somebody in another program has copied from, if the address still has it.
   OSErr readVersion(const std::string& version) {
-    download = Download::join(url, version);
+    download = Download::join(url, wishes, version);
     if (download) return noErr;
     OSErr error = openAnew(true);
     if (error == noErr) error = begin();
@@ -182,7 +182,7 @@ OSErr take(RemoteData* data, const URL& url) {
   data->url = textOf(url);
   data->download.reset();
   if (data->wishes.isNew) return data->begin();  // before anybody else who has a part in the opening
-  data->download = Download::join(data->url);
+  data->download = Download::join(data->url, data->wishes);
   return noErr;
 }
 OSErr setDataRef(RemoteData* data, Handle reference) {
@@ -381,6 +381,9 @@ OSErr setProperty(RemoteData* data, OSType propertyClass, OSType property, Size 
   } else if (propertyClass == 'cach' && property == 'pers') {
     error = take(&flag);
     if (error == noErr) wishes.isKept = flag != 0;
+  } else if (propertyClass == 'dhlr' && property == dataHandlerStaysOnSite) {
+    error = take(&flag);
+    if (error == noErr) wishes.staysOnSite = flag != 0;
   } else if (propertyClass == 'dhlr' && property == dataHandlerOpensAnew) {
     error = take(&flag);
     if (error == noErr) error = data->openAnew(flag != 0);

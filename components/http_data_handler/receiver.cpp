@@ -24,6 +24,7 @@ constexpr std::int64_t comparedSize = 4096;
 Receiver::Receiver(Arrival& arrival, std::shared_ptr<ArrivingFile> file)
     : arrival_(arrival), file_(std::move(file)), requests_(std::in_place, arrival.route) {
   known_.url = known_.firstURL = arrival.url;
+  known_.staysOnSite = arrival.staysOnSite;
   known_.isKept = arrival.kept && !arrival.kept->validator.empty();
   if (arrival.isCutOff) learnFromArrival();
 }

@@ -109,6 +109,7 @@ OSErr OpenADataHandler2_priv(Handle dataRef, OSType type, Handle anchor, OSType 
   OwnedInstance instance;
   if (const OSErr error = OpenAComponent(component, instance.out()); error != noErr) return error;
   if (!ComponentInstance{instance}) return handlerNotOpened;
+  tellRules(policy, instance);
 
   const ComponentResult result = anchor ? DataHSetDataRefWithAnchor(instance, anchor, type, dataRef)
                                         : DataHSetDataRef(instance, dataRef);

@@ -33,6 +33,7 @@ OSErr openMovieHandler(Handle dataRef, OSType type, const MovieCreationOptions* 
   if (!KMSecurityPolicyCanUseDataRef(policy, dataRef, type, &refusal)) {
     return static_cast<OSErr>(refusal);
   }
+  tellRules(policy, *handler);
   if (const auto error = static_cast<OSErr>(DataHSetDataRef(*handler, dataRef))) return error;
   if (context) {
     KMSetComponentProperty(*handler, 'ctxt', 'work', sizeof context, &context);

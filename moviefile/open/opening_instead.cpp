@@ -1,9 +1,11 @@
 #include "moviefile/open/opening_instead.h"
 
+#include <cstring>
 #include <optional>
 
 #include "foundation/movies_error.h"
 #include "host/drop_error.h"
+#include "host/memory.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/opening.h"
 #include "kinemo/work_context.h"
@@ -88,6 +90,12 @@ OSErr openInstead(PublicMovieReadState* state, Movie beingRead, Handle dataRef, 
   const OpeningOthers others;
   const Deeper deeper;
   if (otherMovies.depth > 8 || others.areTooMany()) return badMovieAtom;
+  // What stands behind an address would be for who reads the same in this process.
+  if (type == 'url ' && dataRef) {
+    const Size size = QRMemGetHandleSize(dataRef);
+    const auto text = static_cast<Size>(strnlen(*dataRef, static_cast<std::size_t>(size)));
+    if (text + 1 < size) QRMemSetHandleSize(dataRef, text + 1);
+  }
   OSErr error = whyNotUsed(*state, dataRef, type);
   if (error != noErr) return error;
   MovieCreationOptions options = state->options ? *state->options : MovieCreationOptions{};

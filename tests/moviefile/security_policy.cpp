@@ -55,15 +55,28 @@ TEST(SecurityPolicy, DecidesByWhereThingsAre) {
     const char *from, *to;
     bool isAllowed;
   } const cases[] = {
-      {'zone', 0, here, site, true},       {'zone', 1, site, here, false},
-      {'zone', 1, here, site, true},       {'zone', 2, here, site, false},
-      {'zone', 4, here, site, false},      {'zone', 4, here, beside, true},
-      {'zone', 4, memory, site, true},     {'rtla', 1, site, here, false},
-      {'rtla', 1, memory, here, false},    {'rtla', 1, here, beside, true},
-      {'ltor', 1, here, site, false},      {'ltor', 1, site, otherSite, true},
-      {'ltol', 1, here, here, true},       {'ltol', 1, here, beside, false},
-      {'ltol', 1, site, here, true},       {'site', 1, site, sameSite, true},
-      {'site', 1, site, otherSite, false}, {'site', 1, here, site, true},
+      {'zone', 0, here, site, true},
+      {'zone', 1, site, here, false},
+      {'zone', 1, here, site, true},
+      {'zone', 2, here, site, false},
+      {'zone', 4, here, site, false},
+      {'zone', 4, here, beside, true},
+      {'zone', 4, memory, site, true},
+      {'rtla', 1, site, here, false},
+      {'rtla', 1, memory, here, false},
+      {'rtla', 1, here, beside, true},
+      {'ltor', 1, here, site, false},
+      {'ltor', 1, site, otherSite, true},
+      {'ltol', 1, here, here, true},
+      {'ltol', 1, here, beside, false},
+      {'ltol', 1, site, here, true},
+      {'site', 1, site, sameSite, true},
+      {'site', 1, site, otherSite, false},
+      {'site', 1, here, site, true},
+      {'site', 1, site, "http://one.example:80/", true},
+      {'site', 1, site, "http://one.example:8080/", false},
+      {'site', 1, site, "http:///two.example/", false},
+      {'site', 1, site, "http://one.example@two.example/", false},
   };
   for (const auto& c : cases) {
     Owned<MRTypeRef> owned;

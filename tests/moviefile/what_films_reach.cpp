@@ -11,9 +11,11 @@
 #include "host/aliases.h"
 #include "host/mirel/owned.h"
 #include "kinemo/kinemo.h"
+#include "kinemo/own_plug_ins/movie_parts.h"
 #include "tests/support/bytes.h"
 #include "tests/support/described_image.h"
 #include "tests/support/host_folder.h"
+#include "tests/support/server.h"
 #include "tests/support/web_pages.h"
 
 namespace fs = std::filesystem;
@@ -318,4 +320,64 @@ TEST(WhatFilmsReach, LeavesTheFilmsOwnFileAsItWas) {
   }
   DisposeMovie(words);
   DisposeMovie(diary);
+}
+
+// A program that converts what people send plays and exports it under its own rules.
+TEST(WhatFilmsReach, IsLeftToCopiesOfAFilm) {
+  const Library library;
+  const fs::path path = scratchFolder() / "home" / "film.mov";
+  write(scratchFolder() / "home" / "words", "words");
+  const Movie words = filmOf(aliasOf(scratchFolder() / "home" / "words"));
+  write(path, flattened(words));
+  DisposeMovie(words);
+  const Movie strict = newMovie(true);
+  Owned<KMSecurityPolicy> rules;
+  ASSERT_EQ(KMGetMovieProperty(strict, 'ctxt', 'cops', sizeof(KMSecurityPolicy), rules.out(), nullptr),
+            noErr);
+  KMSecurityPolicy policy = rules;
+  ASSERT_EQ(KMSetProcessProperty('ctxt', 'cops', sizeof policy, &policy), noErr);
+
+  const Movie film = open(aliasOf(path));
+  ASSERT_EQ(seenIn(film), "words");
+  SetMovieSelection(film, 0, GetMovieDuration(film));
+  Movie part = nullptr;
+  EXPECT_EQ(KMCopyMoviePart(film, nullptr, 0, GetMovieDuration(film), &part), noErr);
+  PutMovieOnScrap(film, 0);
+  for (const Movie copy : {part, NewMovieFromScrap(0), CopyMovieSelection(film)}) {
+    EXPECT_EQ(seenIn(copy), "words");
+    if (copy) DisposeMovie(copy);
+  }
+  DisposeMovie(film);
+  DisposeMovie(strict);
+  policy = nullptr;
+  KMSetProcessProperty('ctxt', 'cops', sizeof policy, &policy);
+}
+
+// A server of the stranger's own can hand on to any other one that this machine reaches.
+TEST(WhatFilmsReach, IsTheSameBehindRedirections) {
+  const Library library;
+  const fs::path home = scratchFolder() / "home";
+  write(home / "inner", "inner");
+  const Movie inner = filmOf(aliasOf(home / "inner"));
+  Server server, other;
+  other.answer("/film.mov", {flattened(inner), "video/kinemo"});
+  other.answer("/text.txt", {"inner"});
+  DisposeMovie(inner);
+  for (const std::string path : {"/film.mov", "/text.txt"})
+    server.answer(path, {"", "text/plain", 302, "Location: " + other.url(path) + "\r\n"});
+  server.answer("/shortcut.mov", {shortcutTo(server.url("/text.txt"))});
+  const Movie data = filmOf(url(server.url("/text.txt")));
+  server.answer("/data.mov", {stored(data)});
+  DisposeMovie(data);
+
+  for (const bool hasRules : {true, false, true}) {
+    for (const char* const path : {"/film.mov", "/text.txt", "/shortcut.mov", "/data.mov"}) {
+      SCOPED_TRACE(testing::Message() << path << (hasRules ? " with rules" : ""));
+      const std::size_t asked = other.requests().size();
+      const Movie movie = openAlone(url(server.url(path)), hasRules);
+      EXPECT_EQ(seenIn(movie).find("inner") != std::string::npos, !hasRules);
+      EXPECT_EQ(other.requests().size() > asked, !hasRules);
+      if (movie) DisposeMovie(movie);
+    }
+  }
 }

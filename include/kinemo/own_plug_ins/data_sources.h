@@ -17,6 +17,10 @@ inline constexpr OSType dataHandlerBoundRef = 'bndr';
 // time is not good enough for it. Later it takes part in what they have.
 inline constexpr OSType dataHandlerOpensAnew = 'anew';
 
+// A byte, set before the data reference: other than 0 when no server may hand on to another one. Such data is not
+// there: refusedByPolicy.
+inline constexpr OSType dataHandlerStaysOnSite = 'site';
+
 // A byte, get: whether somebody else seems to be writing the data still. A handler that gets it from a server asks
 // there for what has been added; whoever reads to the end looks again from time to time.
 inline constexpr OSType dataHandlerGrows = 'grow';

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "kinemo/error_numbers.h"
+
 namespace {
 
 AnswerHead headOf(int status, const std::string& tag = "", const std::string& address = "") {
@@ -33,6 +35,8 @@ TEST(AnswerMeaning, FollowsFromTheHeadAndFromWhatIsThere) {
   const KnownData half{nothing.url, 500, 1000, "\"1\"", false, nothing.url};
   const KnownData halfByDate{nothing.url, 500, 1000, "Monday"};
   const KnownData halfFromElsewhere{"https://b.example/?until=noon", 500, 1000, "\"1\"", false, nothing.url};
+  KnownData onSite{"http://a.example/films/one.mov"};
+  onSite.staysOnSite = true;
   const struct {
     const char* what;
     AnswerHead head;
@@ -49,6 +53,12 @@ TEST(AnswerMeaning, FollowsFromTheHeadAndFromWhatIsThere) {
        "https://a.example/films/two.mov"},
       {"where others can change it", headOf(302, "", "http://a.example/"), nothing, Meaning::refuse, permErr},
       {"where no server is asked", headOf(302, "", "file:///etc/hosts"), nothing, Meaning::refuse, ioErr},
+      {"a safe address", headOf(301, "", "https://A.example/"), onSite, Meaning::askThere, noErr,
+       "https://A.example/"},
+      {"another port, which no rule allows", headOf(301, "", "http://a.example:8080/"), onSite,
+       Meaning::refuse, refusedByPolicy},
+      {"another server, which no rule allows", headOf(301, "", "//b.example/"), onSite, Meaning::refuse,
+       refusedByPolicy},
       {"packed",
        [] {
          AnswerHead head = headOf(200);
