@@ -38,7 +38,19 @@
 // MovieFlags (0x2 0x4 0x8 0x10 0x20 0x40 0x100 0x400 0x1000); 'amop' 'accy' 'tomn' are for importers, as is
 // 'isdr' ImportSampleDuration; 'pers' whether downloads are kept; '!wir' '!url' '!usr' limits of wired
 // actions. 'srto' uint32_t, seconds to wait for a server; 'huth' 16 bytes, for the server.
-// 'zone' and 'self' 'site' 'rtla' 'ltor' 'ltol' are those of the security policy.
+//
+// What the movie may reach beside its own data, class 'mins', each a bool. What is refused is not asked for, and is in no
+// copy of the movie; only its own file keeps the name when it is saved there. refusedByPolicy when nothing is left.
+//   'ltol'  a movie from a file uses no other file
+//   'ltor'  a movie from a file or from memory uses nothing from servers
+//   'rtla'  a movie from a server or from memory uses no file of this machine
+//   'site'  a movie from a server uses nothing from another one, or from another port, and no server hands on to another
+//   'self'  is kept, and refuses nothing
+// 'zone' uint32_t, the sum of 1 nothing of this machine and 2 nothing from servers, which also hold for the movie itself,
+// and 4 nothing that lies elsewhere than the movie.
+// Who opens films of strangers, as a service does that converts them, sets the first four; for all movies of the program
+// by handing the policy of a movie that was made so ('ctxt'/'cops' in kinemo/movie_properties.h) to KMSetProcessProperty.
+// Without any, a movie may use all but what kinemo/opening.h says of those from servers.
 struct KMNewMovieProperty {
   OSType propertyClass, property;
   std::uint32_t size;
