@@ -38,6 +38,8 @@ class MovieViewer {
   virtual void movieDrawsElsewhere() = 0;
   // What the movie's matrix is without the viewer's placing.
   virtual MatrixRecord ownMatrix(Movie movie) const = 0;
+  // Places the movie anew.
+  virtual void setOwnMatrix(const MatrixRecord& matrix) = 0;
 
  protected:
   ~MovieViewer() = default;
@@ -46,6 +48,7 @@ MovieViewer* viewerOf(Movie movie);  // NULL: none
 void setViewer(Movie movie, MovieViewer* viewer);
 // The matrix to store and to copy: a movie does not get another size because somebody looks at it.
 MatrixRecord ownMatrixOf(Movie movie);
+void setOwnMatrixOf(Movie movie, const MatrixRecord& matrix);
 
 // In between, what the movie shows is not composed anew after each change, but once at the end.
 void movieVisualContextBeginDelayRecalc(Movie movie, bool isPending);

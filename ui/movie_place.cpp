@@ -181,6 +181,11 @@ MatrixRecord MoviePlace::ownMatrix(Movie movie) const {
   return matrix == givenMatrix_ || matrix == leftWith_ ? cameWith_ : matrix;
 }
 
+void MoviePlace::setOwnMatrix(const MatrixRecord& matrix) {
+  SetMovieMatrix_priv(movie(), &matrix);
+  if (findNewSize()) owner_.followMovie(owner_.record, true);
+}
+
 // Programs that have drawn a movie elsewhere put it back where it was, though its view may have moved since.
 void MoviePlace::putBack() {
   MatrixRecord matrix{};

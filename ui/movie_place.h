@@ -67,6 +67,7 @@ class MoviePlace final : MovieViewer {
   void movieEnds() override;
   void movieDrawsElsewhere() override;
   MatrixRecord ownMatrix(Movie movie) const override;
+  void setOwnMatrix(const MatrixRecord& matrix) override;
   void readNaturalBox();
   void takeLimitAway();
   void putBack();

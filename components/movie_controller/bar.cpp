@@ -278,7 +278,7 @@ TimeValue Bar::timeAt(Point mouse) const {
 }
 
 // Where the film has a picture that needs no others before it; the time itself where its own needs none.
-TimeValue Bar::quickTime(TimeValue time) const {
+TimeValue Bar::nearestShownTime(TimeValue time) const {
   const auto before = [&](std::int16_t what) {
     constexpr OSType visual = 'eyes';
     TimeValue found = -1;
@@ -324,7 +324,7 @@ void Bar::drag(const BarSurface& surface, Point start, bool selects) {
     if (player_.canBeEdited) player_.selectBetween(selects ? first : *dragged_, *dragged_);
     if (player_.movie() != movie) return;
     follow(surface);
-    show(quickTime(*dragged_));
+    show(nearestShownTime(*dragged_));
   });
   if (!isExact && player_.movie() == movie) show(*dragged_);
   dragged_.reset();

@@ -55,7 +55,7 @@ class Bar {
   void press(const BarSurface& surface, Part part);
   void drag(const BarSurface& surface, Point start, bool selects);
   TimeValue timeAt(Point mouse) const;
-  TimeValue quickTime(TimeValue time) const;
+  TimeValue nearestShownTime(TimeValue time) const;
   void dragVolume(const BarSurface& surface, Point start);
 
   Player& player_;

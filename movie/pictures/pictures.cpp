@@ -20,7 +20,8 @@ namespace {
 constexpr std::int16_t wholeTime = 0;
 
 // Drawing can move the movie, and finds out what it covers at another time. What it covers on the screen is
-// kept meanwhile, so that nothing is erased there.
+// kept meanwhile, so that nothing is erased there. Its pictures are as large as the movie itself, whatever the window
+// that shows it.
 class MovieStaysInPlace {
  public:
   explicit MovieStaysInPlace(Movie movie)
@@ -30,6 +31,8 @@ class MovieStaysInPlace {
         display_(std::exchange((*movie)->space.displayRgn, nullptr)),
         previousDisplay_(std::exchange((*movie)->space.previousDisplayRgn, nullptr)) {
     (*movie)->space.keepDisplayRegions = true;
+    const MatrixRecord own = ownMatrixOf(movie);
+    if (!(own == matrix_)) PrivateSetMovieMatrix_priv(movie, &own, keepsMovieUnchanged);
     MovieLayeringChanged_priv(movie);
   }
   ~MovieStaysInPlace() {

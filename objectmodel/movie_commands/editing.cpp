@@ -18,6 +18,7 @@
 #include "objectmodel/movie_commands/command.h"
 #include "objectmodel/movies/movie_lookups.h"
 #include "objectmodel/movies/movie_times.h"
+#include "output/visual_context.h"
 
 namespace {
 
@@ -193,17 +194,29 @@ OSErr copyFrame(KMOMovieObject& object, OSType, ComponentMessage message) {
 
 // ---- Turning and skewing, about the middle unless a point is given
 
+// A point that is given is one of the window in which the movie is seen.
+FixedPoint withoutWindow(Movie movie, const MatrixRecord& own, FixedPoint point) {
+  MatrixRecord seen{}, back{};
+  GetMovieMatrix_priv(movie, &seen);
+  if (seen == own || !InverseMatrix(&seen, &back)) return point;
+  TransformFixedPoints(&back, &point, 1);
+  TransformFixedPoints(&own, &point, 1);
+  return point;
+}
+
+// The movie itself turns, and whoever shows it in a window places it anew.
 OSErr turn(KMOMovieObject& object, OSType id, ComponentMessage message) {
-  MatrixRecord matrix{};
-  GetMovieMatrix_priv(object.movie(), &matrix);
+  MatrixRecord matrix = ownMatrixOf(object.movie());
   // Where that lies now, to the fraction: the box is rounded, and films of odd sizes would wander.
   Rect bounds{};
   GetMovieNaturalBoundsRect_priv(object.movie(), &bounds);
   constexpr Fixed half = 0x8000;
   FixedPoint centre{(bounds.left + bounds.right) * half, (bounds.top + bounds.bottom) * half};
   TransformFixedPoints(&matrix, &centre, 1);
+  const FixedPoint middle = centre;
   OSErr error = getOptionalParameter(message, 'regi', 'fpnt', &centre);
   if (error != noErr) return error;
+  if (centre.x != middle.x || centre.y != middle.y) centre = withoutWindow(object.movie(), matrix, centre);
   if (id == 'rota') {
     Fixed degrees = 0;
     error = getParameter(message, 'data', 'fixd', &degrees);
@@ -218,7 +231,7 @@ OSErr turn(KMOMovieObject& object, OSType id, ComponentMessage message) {
     SkewMatrix(&matrix, skew.x, skew.y, centre.x, centre.y);
   }
   if (error != noErr) return error;
-  SetMovieMatrix_priv(object.movie(), &matrix);
+  setOwnMatrixOf(object.movie(), matrix);
   object.TellMovieItHasBeenChanged(false);
   return noErr;
 }

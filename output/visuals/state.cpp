@@ -7,6 +7,7 @@
 #include "host/drop_error.h"
 #include "kinemo/calls/visual_context.h"
 #include "movie/coverage.h"
+#include "movie/layers.h"
 #include "movie/process_properties.h"
 #include "output/visual_context.h"
 
@@ -75,6 +76,11 @@ void setViewer(Movie movie, MovieViewer* viewer) {
 MatrixRecord ownMatrixOf(Movie movie) {
   const MovieViewer* const viewer = viewerOf(movie);
   return viewer ? viewer->ownMatrix(movie) : (*movie)->matrix;
+}
+
+void setOwnMatrixOf(Movie movie, const MatrixRecord& matrix) {
+  if (MovieViewer* const viewer = viewerOf(movie)) return viewer->setOwnMatrix(matrix);
+  SetMovieMatrix_priv(movie, &matrix);
 }
 
 void movieVisualContextRelease(Movie movie) {

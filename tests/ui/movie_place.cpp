@@ -296,6 +296,41 @@ TEST_F(MoviePlaces, FollowTheirMovies) {
   }
 }
 
+// The movie itself turns: it looks, is saved and gives pictures as if it had been turned before.
+TEST_F(MoviePlaces, PlaceAMovieAnewThatIsTurned) {
+  const auto turn = [](Movie movie) {
+    KMObjectToken object{};
+    ASSERT_EQ(KMGetMovieObjectToken(&object, movie), noErr);
+    const Fixed quarter = 90 << 16;
+    const ComponentMsgParam angle{'data', 'fixd', sizeof quarter, 0, &quarter};
+    EXPECT_EQ(KMSendToObject(object, 0, nullptr, 'cmd ', 'rota', &angle, 1, 0), noErr);
+  };
+  for (const auto& [name, make] : places) {
+    if (!dynamic_cast<ViewedPlace*>(make().get())) continue;
+    SCOPED_TRACE(name);
+    std::string looks[2];
+    for (const bool isNew : {false, true}) {
+      Film film(pictures);
+      const std::unique_ptr<Place> place = make();
+      if (isNew) turn(film.movie);
+      place->show(film);
+      if (!isNew) {
+        place->look();
+        turn(film.movie);
+      }
+      looks[isNew] = place->look();
+      constexpr Rect turned{-30, 30, 70, 70};
+      EXPECT_EQ(storedBox(film.movie), turned);
+      const PicHandle picture = GetMoviePict(film.movie, 0);
+      ASSERT_TRUE(picture);
+      const Rect frame = (*picture)->frame;
+      EXPECT_EQ(frame, turned);
+      KillPicture(picture);
+    }
+    EXPECT_EQ(differenceOf(looks[0], looks[1]), "");
+  }
+}
+
 TEST_F(MoviePlaces, GiveBackWhatTheyTook) {
   for (const auto& [fromName, makeFrom] : places) {
     for (const auto& [toName, makeTo] : places) {
