@@ -104,6 +104,8 @@ void SourceTracks::group(Movie movie, bool onlyEnabled) {
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     const Track track = (*movie)->tracks[i];
     if (onlyEnabled && !((*track)->versionFlags & trackEnabled)) continue;
+    // Other programs refuse a film that has a media without samples.
+    if ((*track)->media && stretchesOf(track).empty()) continue;
     const auto found =
         std::ranges::find_if(all_, [&](const SourceTrack& one) { return canFollow(track, one.parts); });
     if (found == all_.end()) {

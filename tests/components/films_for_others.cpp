@@ -568,6 +568,17 @@ TEST(FilmsForOthers, TellHowLongTheLastTitleIsRead) {
   ExitMovies();
 }
 
+TEST(FilmsForOthers, HaveNoTrackWithoutSamples) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  EnterMovies();
+  makeFilms(plain);
+  const MovieIn film("film.mov");
+  edit(film.movie, "cut 0 4.95");  // there was the last title
+  ASSERT_EQ(save(film.movie, inOnePiece, "saved.mov"), noErr);
+  EXPECT_TRUE(ffmpeg("-i saved.mov -map 0 -c copy copied.mov"));
+  ExitMovies();
+}
+
 TEST(FilmsForOthers, HaveTheTimeCodeOfTheirFirstPicture) {
   if (!hasFFmpeg()) GTEST_SKIP();
   EnterMovies();
