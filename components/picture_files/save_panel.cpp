@@ -6,6 +6,10 @@
 #include "host/file_panels.h"
 #include "kinemo/data_references.h"
 
+static void nameFile(NavMessage message, NavParameters* parameters, Word) {
+  if (message == navNameEvent) NavDialogAddExtension(parameters->panel, ".pict");
+}
+
 OSErr askWhereToSave(Handle reference, OSType type, DataPlace* chosen) {
   bool changed = false;
   FSSpec file{}, folder{};
@@ -20,7 +24,7 @@ OSErr askWhereToSave(Handle reference, OSType type, DataPlace* chosen) {
     VECreateDesc('fss ', &folder, sizeof folder, &location);
   NavReplyRecord reply{};
   FSRef parent;
-  OSErr error = NavPutFile(&location, &reply, &options, nullptr, 'PICT', 0, nullptr);
+  OSErr error = NavPutFile(&location, &reply, &options, nameFile, 'PICT', 0, nullptr);
   if (error == noErr && !reply.isValid) error = userCanceledErr;
   if (error == noErr) error = VEGetNthDesc(&reply.selection, 1, 'fsrf', nullptr, &selected);
   if (error == noErr) error = VEGetDescData(&selected, &parent, sizeof parent);

@@ -96,6 +96,8 @@ OSErr NavDialogGetReply(NavDialogRef panel, NavReplyRecord* reply);
 void NavDialogDispose(NavDialogRef panel);
 MRStringRef NavDialogGetSaveFileName(NavDialogRef panel);  // the panel's
 OSErr NavDialogSetSaveFileName(NavDialogRef panel, MRStringRef name);
+// Lets the name end with this, as in ".pict", unless it does so: for navNameEvent.
+void NavDialogAddExtension(NavDialogRef panel, const char* extension);
 
 // The items of a 'DITL' in the custom area. Their numbers begin behind the panel's own, of which there are so
 // many.

@@ -12,6 +12,7 @@ namespace {
 void serveDialog(NavMessage message, NavParameters* parameters, Word dialog) {
   if (message == navEvent && parameters->event)
     handleBehind(dialog.to<StandardParameterDialogRecord*>(), parameters->event);
+  if (message == navNameEvent) NavDialogAddExtension(parameters->panel, settingsExtension);
 }
 
 class Reply {

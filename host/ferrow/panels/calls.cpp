@@ -190,6 +190,18 @@ OSErr NavDialogSetSaveFileName(NavDialogRef panel, MRStringRef name) {
   });
 }
 
+void NavDialogAddExtension(NavDialogRef panel, const char* extension) {
+  const MRStringRef name = NavDialogGetSaveFileName(panel);
+  const Owned<MRMutableStringRef> whole(name ? MRStringCreateMutableCopy(nullptr, name) : nullptr);
+  const Owned<MRStringRef> end(MRStringCreateWithCString(nullptr, extension, encodingASCII));
+  if (!whole || !end) return;
+  const MRIndex length = MRStringGetLength(whole), added = MRStringGetLength(end);
+  const MRRange last{std::max<MRIndex>(length - added, 0), std::min(added, length)};
+  if (MRStringFind(whole, end, last, kMRCompareCaseInsensitive, nullptr)) return;
+  MRStringReplace(whole, {length, 0}, end);
+  NavDialogSetSaveFileName(panel, whole);
+}
+
 OSErr NavAddControlList(NavDialogRef panel, Handle items) {
   const HeldPanel held = findPanel(panel);
   if (!held || !isDialog(held->dialog())) return paramErr;
