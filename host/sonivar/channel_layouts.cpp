@@ -171,7 +171,9 @@ std::int32_t nameLayout(const AudioBytes& specifier, AudioBytes* value) {
   const KnownLayout* known = findLayout(layout.tag);
   if (!known) known = findLayout(labels);
   if (!known && labels.empty()) return unknownAudioFormat;
-  const std::string name = known ? known->name : std::to_string(labels.size()) + " channels";
+  const std::string name = known                ? known->name
+                           : labels.size() == 1 ? "Mono"
+                                                : std::to_string(labels.size()) + " channels";
   *value = bytesOf(MRStringCreateWithCString(nullptr, name.c_str(), encodingASCII));
   return 0;
 }

@@ -76,4 +76,5 @@ TEST(AudioFormatService, NamesFormatsAndLayouts) {
   EXPECT_EQ(name('lonm', AudioChannelLayout{audioLayoutStereo, 0, 0}), "Stereo");
   EXPECT_EQ(name('lonm', AudioChannelLayout{audioLayoutByBitmap, 0x3F, 0}), "5.1 (L R C LFE Ls Rs)");
   EXPECT_EQ(name('lonm', AudioChannelLayout{audioLayoutByBitmap, 0x104, 0}), "2 channels");
+  EXPECT_EQ(name('lonm', AudioChannelLayout{audioLayoutByBitmap, 0x4, 0}), "Mono");
 }
