@@ -126,17 +126,16 @@ OSErr KMListSetElementName_priv(KMListElementRef element, const char* name) {
 OSErr KMListInsertNewElement_priv(KMListElementRef parent, const char* name, std::int16_t index,
                                   KMListElementRef made) {
   if (!parent) return paramErr;
-  KMList list = parent->list;
-  KMAtom children = childrenOf(AtomView(list), parent->atom), child = 0;
+  const auto [list, owner] = *parent;  // the caller may want the new one in its place
+  KMAtom children = childrenOf(AtomView(list), owner), child = 0;
   if (children != noAtom) {
     const OSErr error = insertItem(list, children, elements, name, index, &child);
     if (error == noErr && made) *made = {list, child};
     return error;
   }
   // The value goes only when the element is there.
-  const KMAtom value = firstChildOfType(AtomView(list), parent->atom, elements.data);
-  OSErr error =
-      KMInsertChild_priv(list, parent->atom, elements.data, listOfElements, 1, 0, nullptr, &children);
+  const KMAtom value = firstChildOfType(AtomView(list), owner, elements.data);
+  OSErr error = KMInsertChild_priv(list, owner, elements.data, listOfElements, 1, 0, nullptr, &children);
   if (error != noErr) return error;
   error = insertItem(list, children, elements, name, index, &child);
   if (error != noErr) {
@@ -145,7 +144,7 @@ OSErr KMListInsertNewElement_priv(KMListElementRef parent, const char* name, std
   }
   if (made) *made = {list, child};
   if (!value) return noErr;
-  return KMRemoveAtom_priv(list, KMFindChildByIndex_priv(list, parent->atom, elements.data, 2, nullptr));
+  return KMRemoveAtom_priv(list, KMFindChildByIndex_priv(list, owner, elements.data, 2, nullptr));
 }
 
 OSErr KMListDeleteElement_priv(KMListElementRef element) {

@@ -54,7 +54,8 @@ TEST_F(ElementLists, AnElementHoldsChildrenOrAValue) {
   EXPECT_EQ(KMListInsertNewElement_priv(&parent, "b", 2, nullptr), atomIndexInvalid);
   EXPECT_EQ(KMListInsertNewElement_priv(&parent, std::string(32768, 'b').c_str(), 0, nullptr), paramErr);
   EXPECT_EQ(xml(), "<a>text</a>\r");
-  add(a, "b");
+  KMListElement both = a;
+  EXPECT_EQ(KMListInsertNewElement_priv(&both, "b", 0, &both), noErr);
   EXPECT_EQ(xml(), "<a>\r\t<b></b>\r</a>\r");
   char buffer[8];
   EXPECT_EQ(KMListCopyElementDataToPtr_priv(&parent, true, 8, buffer, &size), atomHasChildren);
