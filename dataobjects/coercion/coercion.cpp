@@ -83,6 +83,7 @@ static OSErr convert(OSType destinationType, std::uint32_t destinationSize, void
                      OSType sourceType, std::uint32_t sourceSize, const void* source,
                      std::uint32_t* actualSize) {
   if (destinationType == anyType) {
+    if (!source && sourceSize > 0) return paramErr;
     if (destinationSize < sourceSize) return bufferTooSmall;
     if (sourceSize > 0) std::memmove(destination, source, sourceSize);
     *actualSize = sourceSize;

@@ -111,6 +111,10 @@ TEST(ValueCoercion, BrokenSources) {
               0);
     EXPECT_EQ(reference, nullptr);
   }
+  std::int32_t number = 7;
+  EXPECT_EQ(ComponentMessageCoerceValueToType(anyType, sizeof number, &number, 'long', sizeof number, nullptr,
+                                              nullptr),
+            paramErr);
   // No characters need no address.
   MRStringRef empty = nullptr;
   EXPECT_EQ(ComponentMessageCoerceValueToType('mrst', sizeof empty, &empty, 'cbuf', 0, nullptr, nullptr), 0);
