@@ -46,8 +46,8 @@ OSErr MovieAudioExtractionEnd(MovieAudioExtraction extraction);
 //   'regi'  an AudioInsert for the mix; one without a procedure takes it out
 // What comes out, class 'xaud':
 //   'asbd'  the format, an AudioStreamBasicDescription, and 'clay' its AudioChannelLayout: at first those of
-//           the movie. After a format with another number of channels a layout has to follow, or filling
-//           answers notPossibleNow
+//           the movie. A format of one or two channels brings the usual layout; after one with more, and not as
+//           many as before, a layout has to follow, or filling answers notPossibleNow
 //   'dura'  what is left, a TimeRecord
 //   'mssz'  the largest size of a sample in the movie, a std::uint32_t in bits
 //   'qual'  how carefully it is mixed, a std::uint32_t

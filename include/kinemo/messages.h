@@ -72,8 +72,8 @@ OSErr SetNamedComponentMessageParameters(ComponentMessage message, Word context,
                                          const ComponentMsgParam* parameters, std::int32_t parameterCount);
 
 // Reads a parameter, in another type if wanted. `actualType` and `actualSize` say what the buffer received.
-// References and handles that are read belong to the caller. noSuchParameter; bufferTooSmall;
-// unsupportedConversion; paramErr when a value that must be converted, or a handle, is wanted by reference.
+// References and handles that are read belong to the caller, but a core object that was sent without
+// coreObjectParameter stays its sender's. noSuchParameter; bufferTooSmall; unsupportedConversion; paramErr when a value that must be converted, or a handle, is wanted by reference.
 OSErr GetNamedComponentMessageParameter(ComponentMessage message, Word context, OSType name, OSType wantType,
                                         std::uint32_t bufferSize, void* buffer, OSType* actualType,
                                         std::uint32_t* actualSize, std::uint32_t getFlags);
