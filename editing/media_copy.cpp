@@ -23,6 +23,7 @@
 #include "movie/shown_moments.h"
 #include "movie/time_scale.h"
 #include "movie/valid.h"
+#include "moviefile/files/missing_data.h"
 
 namespace {
 
@@ -481,7 +482,8 @@ OSErr MediaCopy::openData(std::int16_t fromIndex, std::int16_t toIndex, Componen
                           ComponentInstance* to) const {
   auto error = static_cast<OSErr>(MediaGetDataHandler((*from_)->handler, fromIndex, from));
   if (error == noErr) error = static_cast<OSErr>(MediaGetDataHandler((*to_)->handler, toIndex, to));
-  return error == noErr ? static_cast<OSErr>(DataHOpenForRead(*from)) : error;
+  if (error == noErr) error = static_cast<OSErr>(DataHOpenForRead(*from));
+  return error == noErr ? moveMissingData(to_, toIndex) : error;
 }
 
 OSErr MediaCopy::copyBytes(ComponentInstance from, ComponentInstance to, std::int64_t offset,

@@ -7,6 +7,7 @@
 #include "host/aliases.h"
 #include "host/counting.h"
 #include "host/errors.h"
+#include "host/lost_files.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
 #include "kinemo/calls/standard.h"
@@ -200,6 +201,15 @@ std::int64_t MediaData::storedPlace(std::int16_t index, std::int64_t offset) con
   return next == copies ? offset : next[-1].place + (offset - next[-1].start);
 }
 
+bool MediaData::wasWritten(std::int16_t index) const {
+  const Place* const found = place(index);
+  std::int32_t source = 0;
+  return found && ComponentInstance{found->handler} &&
+         KMGetComponentProperty(found->handler, 'dhlr', dataHandlerSource, sizeof source, &source, nullptr) ==
+             noErr &&
+         source > 0 && source <= INT16_MAX && WasOpenFileWritten(static_cast<std::int16_t>(source));
+}
+
 OSErr MediaData::setAttributes(std::int16_t index, std::uint32_t attributes) {
   Place* found = place(index);
   if (!found) return noSuchDataRef;
@@ -281,6 +291,7 @@ void MediaData::serve(Place& place, ComponentInstance instance) {
   place.isRead = false;
   place.arrived = 0;
   place.missedAt = -1;
+  place.isContinued = false;
 }
 
 OSErr MediaData::setHandler(std::int16_t index, ComponentInstance instance) {
@@ -375,6 +386,14 @@ OSErr MediaData::availability(std::int16_t index, std::int64_t offset, std::int6
     if (result == noErr) return end > whole ? eofErr : dataStillArriving;
   }
   return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
+}
+
+bool MediaData::isContinued(std::int16_t index) const {
+  const Place* found = place(index);
+  return !found || found->isContinued;
+}
+void MediaData::setContinued(std::int16_t index) {
+  if (Place* found = place(index)) found->isContinued = true;
 }
 
 int MediaData::timesGrown() {

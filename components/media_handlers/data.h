@@ -57,6 +57,9 @@ class MediaData {
   // Where what lies at an offset is stored: in the copy, if that counts now.
   std::int64_t storedPlace(std::int16_t index, std::int64_t offset) const;
 
+  // Whether somebody has written the file since the media, or another one here, has it open.
+  bool wasWritten(std::int16_t index) const;
+
   // Files that are there stay the media's, also when they are renamed before anything is read, and so does memory that
   // goes with its last reader.
   void holdFiles();
@@ -81,6 +84,9 @@ class MediaData {
   [[nodiscard]] OSErr hasBegun(std::int16_t index);
   // Whether there will never be so much of it, as far as is known now.
   bool endsBefore(std::int16_t index, std::int64_t size);
+  // Whether other data has followed since the media has it: see kinemo/own_plug_ins/missing_data.h.
+  bool isContinued(std::int16_t index) const;
+  void setContinued(std::int16_t index);
   // How often a file has got longer after something was wanted from behind its end, as while it is copied.
   int timesGrown();
   // For whoever makes room for it and waits: only what will never come is an error.
@@ -91,6 +97,7 @@ class MediaData {
     std::uint32_t attributes = 0;
     OwnedInstance handler;
     bool isRead = false;
+    bool isContinued = false;
     std::int64_t arrived = 0;    // so many bytes are known to be there
     std::int64_t missedAt = -1;  // how long it was when something behind its end was wanted; -1: never
     OwnedHandle copies;

@@ -18,6 +18,7 @@
 #include "host/files/specs.h"
 #include "host/files/volumes.h"
 #include "host/files/written_ranges.h"
+#include "host/lost_files.h"
 #include "host/mutex.h"
 
 namespace {
@@ -29,6 +30,7 @@ class DataFork : public OpenFile {
         file(std::move(file)),
         device_(status.st_dev),
         number_(status.st_ino),
+        changed_(status.st_mtim),
         right_(std::move(right)) {
     written_.add(0, status.st_size);
   }
@@ -75,6 +77,11 @@ class DataFork : public OpenFile {
            folder.st_dev == device_;
   }
   bool is(dev_t disk, ino_t number) const override { return disk == device_ && number == number_; }
+  bool wasWritten() const {
+    struct stat now;
+    return fstat(*file, &now) == 0 &&
+           (now.st_mtim.tv_sec != changed_.tv_sec || now.st_mtim.tv_nsec != changed_.tv_nsec);
+  }
 
   const Descriptor file;
   Mutex mutex;  // one reader or writer at a time, so that the mark is where the last one left it
@@ -105,6 +112,7 @@ class DataFork : public OpenFile {
 
   const dev_t device_;
   const ino_t number_;
+  const timespec changed_;
   WritingRight right_;
   Mutex flushing_;
   WrittenRanges written_;  // since the last flush; at first all, which others may have written
@@ -348,6 +356,11 @@ bool WasOpenFileDeleted(std::int16_t reference) {
 
 bool IsOpenFileAt(std::int16_t reference, const FSRef* item) {
   return withoutExceptions([&] { return item && FileThere(*item).isOpenAs(reference); });
+}
+
+bool WasOpenFileWritten(std::int16_t reference) {
+  const std::shared_ptr<DataFork> fork = findFork(reference);
+  return fork && fork->wasWritten();
 }
 
 bool IsForkOpenForWriting(const FSRef* item, bool resourceFork) {

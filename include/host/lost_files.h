@@ -15,3 +15,8 @@ bool HasDataOfAlias(Handle alias, const FSRef* file);
 // Whether the file can be it on a disk that tells files by other numbers now, or is mounted elsewhere: one of the
 // same name and date, in a folder of the same name. Or whether it is a copy that kept its name and date.
 bool IsLikeFileOfAlias(Handle alias, const FSRef* file);
+
+// Whether anybody has written the file behind a fork since that was opened.
+bool WasOpenFileWritten(std::int16_t reference);
+// As FSUpdateAlias, but what the alias knows of the data stays: nobody has compared what the file has now.
+OSErr UpdateWayOfAlias(const FSRef* from, const FSRef* target, Handle alias);

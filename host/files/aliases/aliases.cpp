@@ -142,7 +142,7 @@ OSErr replaceAlias(Handle alias, Size oldLength, const std::string& bytes, bool*
 }
 
 template <typename Item>
-OSErr update(const Item* from, const Item* target, Handle alias, bool* changed) {
+OSErr update(const Item* from, const Item* target, Handle alias, bool* changed, bool keepsMark = false) {
   if (changed) *changed = false;
   std::string fromPath, targetPath;
   if (const OSErr error = pathsFrom(from, target, &fromPath, &targetPath)) return error;
@@ -151,8 +151,13 @@ OSErr update(const Item* from, const Item* target, Handle alias, bool* changed) 
   Size oldLength;
   OSErr error = readAlias(alias, &old, &oldLength);
   if (error == paramErr) oldLength = QRMemGetHandleSize(alias, &error);  // what is no alias goes
-  return error ? error
-               : replaceAlias(alias, oldLength, aliasBytes(describeTarget(fromPath, targetPath)), changed);
+  if (error) return error;
+  AliasContents now = describeTarget(fromPath, targetPath);
+  if (keepsMark) {
+    now.changedSeconds = old.changedSeconds;
+    now.dataMark = old.dataMark;
+  }
+  return replaceAlias(alias, oldLength, aliasBytes(now), changed);
 }
 
 OSErr bind(Handle alias, const FSRef* file) {
@@ -293,6 +298,10 @@ OSErr UpdateAlias(const FSSpec* from, const FSSpec* target, Handle alias, bool* 
 }
 OSErr FSUpdateAlias(const FSRef* from, const FSRef* target, Handle alias, bool* changed) {
   return withoutExceptions([&] { return update(from, target, alias, changed); });
+}
+
+OSErr UpdateWayOfAlias(const FSRef* from, const FSRef* target, Handle alias) {
+  return withoutExceptions([&] { return update(from, target, alias, nullptr, true); });
 }
 
 OSErr BindAlias(Handle alias, const FSRef* file) {
