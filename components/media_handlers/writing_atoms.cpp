@@ -7,6 +7,7 @@
 #include "host/aliases.h"
 #include "host/counting.h"
 #include "host/drop_error.h"
+#include "host/lost_files.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/media_data.h"
@@ -46,10 +47,12 @@ void putProperties(AtomBuilder& out, KMAtomContainer properties) {
   out.atom('code', [&] { out.putBytes(*data, static_cast<std::size_t>(QRMemGetHandleSize(data))); });
 }
 
-// Lets an alias find its file by the way from the movie's folder too, so that both can move together.
-void addWayFrom(const FSRef& movie, Handle alias) {
+// Lets an alias find its file by the way from the movie's folder too, so that both can move together. A clip that was
+// rendered anew since it was opened is not taken for the one that the movie has.
+void addWayFrom(const FSRef& movie, Handle alias, bool isAsOpened) {
   FSRef file;
-  if (FSResolveAlias(&movie, alias, &file, nullptr) == noErr) FSUpdateAlias(&movie, &file, alias, nullptr);
+  if (FSResolveAlias(&movie, alias, &file, nullptr) != noErr) return;
+  isAsOpened ? FSUpdateAlias(&movie, &file, alias, nullptr) : UpdateWayOfAlias(&movie, &file, alias);
 }
 
 struct StoredReference {
@@ -119,7 +122,8 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
         if (error) return;
         // What lies in the place of a missing file is another one.
         const bool isFound = !(one.attributes & dataRefWasNotResolved);
-        if (isInFile && !one.isOwnFile && one.type == 'alis' && isFound) addWayFrom(file, one.dataRef);
+        if (isInFile && !one.isOwnFile && one.type == 'alis' && isFound)
+          addWayFrom(file, one.dataRef, !data.wasWritten(i));
         if (one.type == 'hndl' && !one.isOwnFile && !data.isStoredByName(i)) data.keepInMemory(i);
         putReference(out, one, movie);
       }

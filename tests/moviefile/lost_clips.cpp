@@ -4,6 +4,7 @@
 #include <fstream>
 #include <functional>
 #include <initializer_list>
+#include <utility>
 
 #include "host/events.h"
 #include "host/testing/input.h"
@@ -57,6 +58,10 @@ class LostClips : public testing::Test {
       EXPECT_EQ(InsertMovieSegment(clip, movie, 0, GetMovieDuration(clip), GetMovieDuration(movie)), noErr);
       DisposeMovie(clip);
     }
+    saveNew(movie);
+  }
+  // And disposes of the movie.
+  void saveNew(Movie movie) const {
     const OwnedHandle file(aliasOf("home/project/film.mov"));
     ComponentInstance storage = nullptr;
     ASSERT_EQ(CreateMovieStorage(file, 'alis', 'test', 0, createMovieFileDeleteCurFile, &storage, nullptr),
@@ -118,7 +123,6 @@ class LostClips : public testing::Test {
 
   const fs::path folder_ = scratchFolder();
 
- private:
   FSSpec specOf(const std::string& name) const {
     FSSpec file;
     NativePathNameToFSSpec((folder_ / name).c_str(), &file);
@@ -237,4 +241,24 @@ TEST_F(LostClips, StayWhatTheyAreInFilmsThatAreSavedMeanwhile) {
   copy("home/kept", clip);
   EXPECT_EQ(samplesIn(plays()), samplesIn(before));
   EXPECT_TRUE(isExported());
+}
+
+// What was saved must not vouch for what the clip has become meanwhile.
+TEST_F(LostClips, AreMissingWhenTheyWereRenderedAnewWhileTheirProjectWasOpen) {
+  const std::string clip = "disk/card/clip.mov";
+  for (const bool isNew : {false, true}) {
+    makeFilm(clip, dog);
+    makeProject({clip});
+    Movie project = open("home/project/film.mov");
+    if (isNew) {
+      Movie made = NewMovie(0);
+      EXPECT_EQ(InsertMovieSegment(project, made, 0, GetMovieDuration(project), 0), noErr);
+      DisposeMovie(std::exchange(project, made));
+    }
+    renderAnew(clip, cat);
+    saveNew(project);
+    EXPECT_EQ(plays(), "") << isNew;
+    renderAnew(clip, dog);
+    EXPECT_NE(plays(), "") << isNew;
+  }
 }
