@@ -273,6 +273,32 @@ TEST(Easy, ATitleChangesInTheFilmsOwnFile) {
             0);
 }
 
+TEST(Easy, WhoeverMayNotSaveInPlaceReadsWhy) {
+  EXPECT_EQ(easy::run([] {
+              for (const char* name : {"mine.mov", "theirs.mov"}) {
+                easy::NewFilm made(name, 1, 1);
+                made.addFrame('raw ', 1, 1, "ARGB", 1);
+                made.save();
+              }
+              const easy::Film film = easy::open("mine.mov"), twice = easy::open("mine.mov");
+              const auto whyNot = [&]() -> std::string {
+                try {
+                  easy::saveInPlace(film, "mine.mov");
+                } catch (const easy::Error& error) {
+                  return error.what();
+                }
+                return "";
+              };
+              easy::Titles(film).replace("a title");
+              easy::Titles(twice).replace("another one");
+              easy::saveInPlace(twice, "mine.mov");
+              EXPECT_NE(whyNot().find("was changed since"), std::string::npos) << whyNot();
+              std::filesystem::rename("theirs.mov", "mine.mov");
+              EXPECT_NE(whyNot().find("a new file in the place"), std::string::npos) << whyNot();
+            }),
+            0);
+}
+
 TEST(Easy, AFilmGoesToThePictureThatIsMeant) {
   EXPECT_EQ(easy::run([] {
               const easy::Memory memory;

@@ -17,7 +17,9 @@ namespace easy {
 
 class Error : public std::exception {
  public:
-  Error(OSErr error, std::string path) : number(error), file(std::move(path)) {}
+  // The text is for who knows better than textOf what went wrong.
+  Error(OSErr error, std::string path, std::string text = "")
+      : number(error), file(std::move(path)), text_(std::move(text)) {}
   const char* what() const noexcept override;  // see textOf
 
   OSErr number;

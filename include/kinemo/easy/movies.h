@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <stdexcept>
 #include <string>
 #include <thread>
@@ -186,15 +187,32 @@ inline void save(Movie movie, const std::string& path) {
   check(error, isReading ? source : path);
 }
 
+// Why a film that was opened is not saved in its place: the usual texts are about files that nobody can open. Empty where
+// those will do.
+inline std::string whyNotInPlace(OSErr error, const std::string& path) {
+  std::error_code ignored;
+  if (!std::filesystem::exists(path, ignored)) return "";
+  const std::string name = "\u201c" + path + "\u201d", instead = " Save the film under another name.";
+  if (error == fnfErr) return "Another program has put a new file in the place of " + name + "." + instead;
+  if (error == permErr && std::ofstream(path, std::ios::app))
+    return name + " was changed since it was opened here, or is still being written." + instead;
+  return "";
+}
+
 // Saves what was changed about a film in its own file, also when that is an MP4. What is there of its data stays.
 inline void saveInPlace(Movie movie, const std::string& path) {
   const File file(path);
   ComponentInstance storage = nullptr;
-  check(OpenMovieStorage(file.dataRef, file.type, dataRefCanRead | dataRefCanWrite, &storage), path);
-  const OSErr error = UpdateMovieInStorage(movie, storage), closing = CloseMovieStorage(storage);
+  OSErr error = OpenMovieStorage(file.dataRef, file.type, dataRefCanRead | dataRefCanWrite, &storage),
+        closing = noErr;
+  if (error == noErr) {
+    error = UpdateMovieInStorage(movie, storage);
+    closing = CloseMovieStorage(storage);
+  }
   if (error == noMovieFound)
     throw std::runtime_error("\u201c" + path +
                              "\u201d is no film, so nothing is written into it. Save a new one.");
+  if (const std::string why = whyNotInPlace(error, path); !why.empty()) throw Error{error, path, why};
   check(error != noErr ? error : closing, path);
 }
 
