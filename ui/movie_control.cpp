@@ -95,6 +95,7 @@ void takeBounds(MovieControlRecord& record) {
 void followMovie(Word data, bool isHere) {
   const Kept record(data.to<MovieControlRecord*>());
   if (!record->control || !isHere) return;
+  record->place.findNewSize();
   followView(*record.get());
   const Rect before = record->bounds;
   Rect place{}, bounds{};

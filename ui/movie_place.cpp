@@ -183,7 +183,7 @@ MatrixRecord MoviePlace::ownMatrix(Movie movie) const {
 
 void MoviePlace::setOwnMatrix(const MatrixRecord& matrix) {
   SetMovieMatrix_priv(movie(), &matrix);
-  if (findNewSize()) owner_.followMovie(owner_.record, true);
+  if (!isElsewhere()) owner_.followMovie(owner_.record, true);
 }
 
 // Programs that have drawn a movie elsewhere put it back where it was, though its view may have moved since.

@@ -418,6 +418,12 @@ TEST_F(MovieViews, FollowTheirControllers) {
   EXPECT_EQ(best, (UXRect{{0, 0}, 100, 56})) << "what the movie wants, not what the view has";
 
   const ComponentInstance controller = UXMovieViewGetMovieController(view);
+  for (const std::int16_t height : {std::int16_t{80}, std::int16_t{40}}) {
+    const Rect box{0, 0, height, 100};
+    SetMovieBox(movie, &box);
+    MCMovieChanged(controller, movie);
+    EXPECT_EQ(best, (UXRect{{0, 0}, 100, height + 16.f})) << "whoever gives it room hears of its new size";
+  }
   EXPECT_EQ(MCSetVisible(controller, false), noErr);
   EXPECT_FALSE(UXMovieViewGetAttributes(view) & movieViewShowsController);
   wait(0.1);

@@ -35,16 +35,6 @@ void fillMovieBox(Movie movie, bool isFilled) {
             KMSetMovieProperty_priv(movie, 'visu', 'mbxd', sizeof on, &on));
 }
 
-void followMovie(Word data, bool isHere) {
-  UXMovieViewRecord& record = *data.to<UXMovieViewRecord*>();
-  const Kept hold(record);
-  fillMovieBox(record.movie(), isHere);
-  if (!isHere) return;
-  record.place.findNewSize();
-  UXMovieViewUpdateMoviePort(record);
-  dropError("the next layout places it again", UXMovieViewUpdateMovieBox(record));
-}
-
 void tellThatMovieIsThere(const UXMovieViewRecord& record, const UXRect& best) {
   const EventRef event = CreateEvent(movieViewGotMovie, GetCurrentEventTime());
   if (!event) return;
@@ -52,6 +42,25 @@ void tellThatMovieIsThere(const UXMovieViewRecord& record, const UXRect& best) {
   SetEventParameter(event, optimalBoundsParameter, floatRectType, sizeof best, &best);
   SendEventToEventTargetOnly(event, GetControlEventTarget(record.view));
   ReleaseEvent(event);
+}
+
+// A window may have given the movie room of its old proportions.
+void followSize(UXMovieViewRecord& record) {
+  if (!record.place.findNewSize()) return;
+  dropError("the next layout places it again", UXMovieViewUpdateMovieBox(record));
+  const Rect& natural = record.place.naturalBox();
+  const float bar = UXMovieViewGetControllerBarSize(record.view).height;
+  tellThatMovieIsThere(record, {{0, 0}, float(natural.right), float(natural.bottom) + bar});
+}
+
+void followMovie(Word data, bool isHere) {
+  UXMovieViewRecord& record = *data.to<UXMovieViewRecord*>();
+  const Kept hold(record);
+  fillMovieBox(record.movie(), isHere);
+  if (!isHere) return;
+  followSize(record);
+  UXMovieViewUpdateMoviePort(record);
+  dropError("the next layout places it again", UXMovieViewUpdateMovieBox(record));
 }
 
 // The bar was shown or hidden, or the movie has another size.
@@ -66,8 +75,7 @@ ComponentResult followController(Word, Word action, Word, Word, Word, Word data)
   }
   const bool isBarVisible = MCGetVisible(record->controller);
   if (isBarVisible != record->controllerVisible) showControllerView(*record.get(), isBarVisible);
-  if (record->place.findNewSize())
-    dropError("the next layout places it again", UXMovieViewUpdateMovieBox(*record.get()));
+  followSize(*record.get());
   return true;
 }
 
