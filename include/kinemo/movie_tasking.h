@@ -1,5 +1,5 @@
-// Serving movies. A movie plays only while its program serves it: call MoviesTask often, from an event loop
-// or a timer. kinemo/next_task.h tells when the next call is due.
+// Serving movies. A movie plays only while it is served. The library does that while the program waits in its event
+// loop, see kinemo/library.h. Elsewhere call MoviesTask often; kinemo/next_task.h tells when the next call is due.
 #pragma once
 
 #include "kinemo/types.h"

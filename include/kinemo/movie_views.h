@@ -16,7 +16,7 @@ enum MovieViewAttribute : std::uint32_t {
   movieViewTakesEditCommands = 0x10,  // of the program's menus (SetMenuItemCommandID): see EditMenuItem
 };
 
-// Sent to the view's own handlers when it has got a movie, with the bounds that suit this in
+// Sent to the view's own handlers when it has got a movie, or its movie another size, with the bounds that suit this in
 // `optimalBoundsParameter`. UXViewGetOptimalBounds knows them only while the view has no frame.
 inline constexpr EventType movieViewGotMovie{'moov', 1};
 

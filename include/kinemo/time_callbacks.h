@@ -2,7 +2,7 @@
 //
 // A callback belongs to a time base, and is disposed of with it. It is armed for one call; a procedure that
 // wants another arms it again. Unless its type says otherwise the procedure runs on the thread that owns the
-// time base, in its next MoviesTask.
+// time base, in its next MoviesTask or while it waits in the program's event loop.
 #pragma once
 
 #include "host/system.h"
