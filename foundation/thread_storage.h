@@ -32,11 +32,10 @@ struct MoviesPerThreadStorage {
   std::atomic<bool> isLeft{false}, isTakenDown{false};
   Workplace takingDown;
 
-  std::atomic<OSErr> currentError{0};
+  std::atomic<OSErr> currentError{0};  // for a thread that has called nothing yet; the others have their own
   std::atomic<OSErr> stickyError{0};
   std::atomic<MoviesErrorUPP> errorProc{nullptr};
   std::atomic<Word> errorRefCon{Word()};
-  std::atomic<std::int32_t> interactionIsSuppressed{0};
 
   KMMLMutex* movieListMutex =
       nullptr;  // guards the two below: threads that share the block make movies at once

@@ -1,9 +1,9 @@
 #include "ui/interaction.h"
 
 #include <string>
+#include <utility>
 
 #include "foundation/app_globals.h"
-#include "foundation/thread_storage.h"
 #include "host/components.h"
 #include "host/mirel/bundle.h"
 #include "host/text.h"
@@ -12,6 +12,9 @@
 #include "movie/valid.h"
 
 namespace {
+
+// Threads that share their movies must not: each puts back what it has found, and the user could be left alone for ever.
+constinit thread_local std::int32_t isSuppressed = 0;
 
 bool runsInBackground() {
   static const bool answer = [] {
@@ -29,15 +32,15 @@ bool runsInBackground() {
 }  // namespace
 
 std::int32_t KMBeginUserInteractionSuppression_priv() {
-  return GetAppGlobals_priv() ? MoviesGetPerThreadStorage()->interactionIsSuppressed.exchange(1) : 0;
+  return GetAppGlobals_priv() ? std::exchange(isSuppressed, 1) : 0;
 }
 void KMEndUserInteractionSuppression_priv(std::int32_t before) {
-  if (GetAppGlobals_priv()) MoviesGetPerThreadStorage()->interactionIsSuppressed = before;
+  if (GetAppGlobals_priv()) isSuppressed = before;
 }
 
 bool KMIsUserInteractionAllowed2_priv() {
   if (QRGetComponentsThreadMode() != 0) return false;
-  return !GetAppGlobals_priv() || MoviesGetPerThreadStorage()->interactionIsSuppressed == 0;
+  return !GetAppGlobals_priv() || isSuppressed == 0;
 }
 bool KMIsUserInteractionAllowed_priv() {
   constexpr std::uint32_t mayCallAnything = 0x1;

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <semaphore>
 #include <string>
 #include <thread>
 
@@ -128,6 +129,23 @@ TEST_F(MovieErrors, AreNotShownWhileTheUserIsLeftAlone) {
   EXPECT_FALSE(KMIsUserInteractionAllowed()) << "the outer one goes on";
   KMEndUserInteractionSuppression(outer);
   EXPECT_TRUE(KMIsUserInteractionAllowed2());
+
+  // Another thread opens a film without the user, and is still at it when this one is ready.
+  std::binary_semaphore hasBegun(0), mayEnd(0);
+  const std::int32_t own = KMBeginUserInteractionSuppression();
+  std::thread other([&] {
+    const std::int32_t before = KMBeginUserInteractionSuppression();
+    hasBegun.release();
+    mayEnd.acquire();
+    KMEndUserInteractionSuppression(before);
+  });
+  hasBegun.acquire();
+  KMEndUserInteractionSuppression(own);
+  EXPECT_TRUE(KMIsUserInteractionAllowed());
+  mayEnd.release();
+  other.join();
+  EXPECT_TRUE(KMIsUserInteractionAllowed());
+
   std::thread([] {
     EnterMoviesOnThread(0);
     EXPECT_FALSE(KMIsUserInteractionAllowed());
