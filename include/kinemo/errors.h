@@ -1,6 +1,6 @@
 // How an application learns what went wrong. Most calls answer an error; all of them record the first failure
 // of the call as the current movies error of the thread. The sticky error keeps the first failure until it is
-// cleared. Threads that did not call EnterMoviesOnThread share one of each.
+// cleared; threads that did not call EnterMoviesOnThread share it.
 #pragma once
 
 #include "host/errors.h"
@@ -52,7 +52,8 @@ extern "C" {
 
 using MoviesErrorUPP = void (*)(OSErr error, Word refCon);
 
-// The first failure since the last call of any other operation; reading it clears it.
+// The first failure since the last call of any other operation; reading it clears it. A thread that has called nothing
+// yet is told what failed on those that share their movies with it.
 OSErr GetMoviesError();
 
 OSErr GetMoviesStickyError();
