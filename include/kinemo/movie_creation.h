@@ -31,8 +31,9 @@
 //
 // What it is like: class 'mprp': 'actv' bool, active; 'intn' bool, newMovieWithoutUser; 'mvsc'
 // NewMovieListener, is called when a movie that is imported, or filled in place, has its tracks (any other
-// has them when the call returns). It may dispose of it: the answer is invalidMovie then. Class 'visu': 'apmd' OSType, the aperture mode. Class 'audi': 'aucp' bool,
-// the pitch can be controlled; 'nort' bool, the rate stays.
+// has them when the call returns). It may dispose of it: the answer is invalidMovie then. Class 'visu': 'apmd'
+// OSType, the aperture mode. Class 'audi': 'aucp' bool, the pitch can be controlled; 'nort' bool, the rate
+// stays.
 //
 // How it is opened, class 'mins'. bool: 'rdrn' 'aurn' 'aaln' 'fbpn' 'aucl' 'uinp' 'asok' 'imok' 'blkn' are
 // MovieFlags (0x2 0x4 0x8 0x10 0x20 0x40 0x100 0x400 0x1000); 'amop' 'accy' 'tomn' are for importers, as is
