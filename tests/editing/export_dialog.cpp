@@ -78,7 +78,10 @@ TEST_F(ExportDialogs, ReplaceOnlyWhatStandsForAFormat) {
 // Also when the file of that name is to be replaced.
 TEST_F(ExportDialogs, GiveTheExtensionToANameThatIsTyped) {
   const auto typeName = [](InputScript& user) -> InputScript& {
-    return user.type(45, 'n').type(14, 'e').type(13, 'w').type(keyReturn, '\r');
+    user.type(45, 'n').type(14, 'e').type(13, 'w');
+    for (int i = 0; i < 4; ++i) user.type(124, '\x1D');  // behind the ".mov", which goes
+    for (int i = 0; i < 4; ++i) user.type(51, '\b');
+    return user.type(keyReturn, '\r');
   };
   {
     InputScript user;
