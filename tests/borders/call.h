@@ -20,9 +20,17 @@ struct Call {
   bool isTrusting;  // every address must be there
   std::vector<Parameter> parameters;
   void (*function)();
-  void (*make)(void (*function)(), const std::uintptr_t* arguments);
+  // Answers what the call did where that is an error number, and else 0.
+  OSErr (*make)(void (*function)(), const std::uintptr_t* arguments);
+  std::vector<OSType> codes{};    // of properties: those that the header names
   Component component = nullptr;  // that it goes to: the first argument is an instance of it
   ComponentInstance (*open)(Component) = nullptr;
+
+  Call with(std::vector<OSType> named) const {
+    Call call = *this;
+    call.codes = std::move(named);
+    return call;
+  }
 };
 
 // All calls of the table.
@@ -70,13 +78,15 @@ constexpr Parameter::Form formOf() {
 }
 
 template <typename Result, typename... Types, std::size_t... indices>
-void make(auto* function, const std::uintptr_t* arguments, std::index_sequence<indices...>) {
-  const auto call = [&] { function(argument<Types>(arguments[indices])...); };
+OSErr make(auto* function, const std::uintptr_t* arguments, std::index_sequence<indices...>) {
+  const auto call = [&] { return function(argument<Types>(arguments[indices])...); };
+  if constexpr (std::is_same_v<Result, OSErr>) return call();
   if constexpr (requires(Result result) { result.begin(); }) {
-    withoutExceptions(call);  // an empty container would be a wrong answer
+    withoutExceptions([&] { call(); });  // an empty container would be a wrong answer
   } else {
     call();
   }
+  return noErr;
 }
 
 template <typename... Types>
@@ -93,8 +103,8 @@ Call describe(const char* name, bool isTrusting, Result (*function)(Types...),
               std::initializer_list<const char*> types) {
   return {name, isTrusting, detail::parametersOf<Types...>(types), reinterpret_cast<void (*)()>(function),
           [](void (*untyped)(), const std::uintptr_t* arguments) {
-            detail::make<Result, Types...>(reinterpret_cast<Result (*)(Types...)>(untyped), arguments,
-                                           std::index_sequence_for<Types...>{});
+            return detail::make<Result, Types...>(reinterpret_cast<Result (*)(Types...)>(untyped), arguments,
+                                                  std::index_sequence_for<Types...>{});
           }};
 }
 // Some take further parameters of any kind, and get none.
@@ -103,8 +113,8 @@ Call describe(const char* name, bool isTrusting, Result (*function)(Types..., ..
               std::initializer_list<const char*> types) {
   return {name, isTrusting, detail::parametersOf<Types...>(types), reinterpret_cast<void (*)()>(function),
           [](void (*untyped)(), const std::uintptr_t* arguments) {
-            detail::make<Result, Types...>(reinterpret_cast<Result (*)(Types..., ...)>(untyped), arguments,
-                                           std::index_sequence_for<Types...>{});
+            return detail::make<Result, Types...>(reinterpret_cast<Result (*)(Types..., ...)>(untyped),
+                                                  arguments, std::index_sequence_for<Types...>{});
           }};
 }
 

@@ -25,6 +25,12 @@ def parameter_types(text):
     return types
 
 
+def codes_of_properties(text, types):
+    """The codes that a header names, for calls that take the class and the identifier of a property."""
+    takes_property = ['OSType', 'OSType'] in [types[i:i + 2] for i in range(len(types))]
+    return sorted(set(re.findall(r"'([!-&(-~ ]{4})'", text))) if takes_property else []
+
+
 def calls(folder):
     found, seen = {}, collections.Counter()
     other = re.compile(r'using|enum|class|template|namespace|static_assert|typedef|inline constexpr|consteval')
@@ -37,7 +43,8 @@ def calls(folder):
                 continue
             seen[call[1]] += 1
             if not other.match(text):
-                found[call[1]] = kind, parameter_types(call[2])
+                types = parameter_types(call[2])
+                found[call[1]] = kind, types, codes_of_properties(header.read_text(), types)
     # No overloaded ones, and nobody can make up a va_list.
     return {name: call for name, call in found.items() if seen[name] == 1 and 'va_list' not in call[1]}
 
@@ -49,8 +56,9 @@ library = calls(include / 'kinemo')
 table = {name: library[name] for name in exports.read_text().split() if name in library}
 table.update(calls(include / 'host'))
 del table['haldenComponents']  # plug-ins define it
-lines = [f"    {kind}({', '.join([name] + [chr(34) + each + chr(34) for each in types])}),\n"
-         for name, (kind, types) in sorted(table.items())]
+lines = [f"    {kind}({', '.join([name] + [chr(34) + each + chr(34) for each in types])})"
+         + (f".with({{{', '.join(chr(39) + code + chr(39) for code in codes)}}})" if codes else '') + ',\n'
+         for name, (kind, types, codes) in sorted(table.items())]
 for number, part in enumerate(parts):
     share = lines[number * len(lines) // len(parts):(number + 1) * len(lines) // len(parts)]
     part.write_text(head + '\nstatic const Call calls[] = {\n' + ''.join(share) + '};\n'

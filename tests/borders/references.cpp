@@ -132,6 +132,14 @@ MRStringRef newText() { return MRStringCreateWithCString(nullptr, "text", encodi
 MRMutableDictionaryRef newDictionary() { return MRDictionaryCreateMutable(nullptr, 0, nullptr, nullptr); }
 MRMutableArrayRef newArray() { return MRArrayCreateMutable(nullptr, 0, nullptr); }
 
+// With room for what a call puts there.
+AudioChannelLayout* newLayout() {
+  static auto& layouts = *new std::deque<std::array<AudioChannelLayout, 1000>>;
+  if (layouts.size() == 100) layouts.pop_front();
+  layouts.emplace_back()[0] = {audioLayoutStereo, 0, 0};
+  return layouts.back().data();
+}
+
 const ReferenceKind kinds[] = {
     // --- Memory
     {"Ptr", [] { return answered(NewPtrClear(64)); }, nullptr},
@@ -274,6 +282,7 @@ const ReferenceKind kinds[] = {
            [](auto* to) { KMAudioContextCreateForAudioDevice(nullptr, nullptr, nullptr, to); });
      },
      nullptr},
+    {"AudioChannelLayout*", [] { return answered(newLayout()); }, nullptr},
     {"AudioEngine*", [] { return made<AudioEngine*>(AudioEngineCreate); }, disposeOf<AudioEngineDispose>},
     {"ChannelLayoutAccumulator*",
      [] { return made<ChannelLayoutAccumulator*>(ChannelLayoutAccumulatorCreate); },

@@ -29,6 +29,7 @@ namespace {
 enum Wrong {
   nothingIsWrong,
   memoryIsShort,
+  memoryIsShortForProperty,
   endsMeanwhile,
   isEmptiedMeanwhile,
   growsMeanwhile,
@@ -38,9 +39,10 @@ enum Wrong {
   isOfAnotherKind,
   hasNoPort
 };
-constexpr std::string_view names[] = {
-    "all right",   "short memory", "ends meanwhile", "emptied meanwhile", "grown meanwhile",
-    "all missing", "missing",      "disposed",       "of another kind",   "without its world"};
+constexpr std::string_view names[] = {"all right",       "short memory",      "short memory for a property",
+                                      "ends meanwhile",  "emptied meanwhile", "grown meanwhile",
+                                      "all missing",     "missing",           "disposed",
+                                      "of another kind", "without its world"};
 
 // One way to make a call.
 struct Attempt {
@@ -120,7 +122,12 @@ std::uintptr_t roomForAnything() {
   return reinterpret_cast<std::uintptr_t>(room.data() + before);
 }
 
-std::uintptr_t goodArgument(const Parameter& parameter) {
+std::uintptr_t goodArgument(const Call& call, std::size_t index) {
+  const Parameter& parameter = call.parameters[index];
+  // The size of a layout comes behind it.
+  if (index > 0 && call.parameters[index - 1].type == std::string_view("const AudioChannelLayout*") &&
+      parameter.form == Parameter::number)
+    return sizeof(AudioChannelLayout);
   if (const ReferenceKind* kind = kindOf(parameter)) return kind->make();
   switch (parameter.form) {
     case Parameter::number:
@@ -182,6 +189,71 @@ KMNextTaskNeededSoonerProc doingMeanwhile(Wrong wrong) {
                                        : nullptr;
 }
 
+// What a process that makes calls has come to, also when it ends in one of them.
+struct Progress {
+  volatile std::size_t done;
+  volatile OSType property[2];
+};
+Progress& progress() {
+  static auto* const shared = static_cast<Progress*>(
+      mmap(nullptr, sizeof(Progress), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+  return *shared;
+}
+
+// A property that can be read or set, with a size that its value may have.
+constexpr std::uint32_t layoutSize = sizeof(AudioChannelLayout);
+struct Property {
+  OSType kind, identifier;
+  std::uint32_t size;
+
+  void putInto(const Call& call, std::uintptr_t* arguments) const {
+    std::size_t next = 0;
+    while (call.parameters[next].type != std::string_view("OSType")) ++next;
+    arguments[next++] = kind;
+    arguments[next++] = identifier;
+    for (; next < call.parameters.size(); ++next) {
+      const Parameter& parameter = call.parameters[next];
+      if (parameter.type == std::string_view("std::uint32_t")) arguments[next] = size;
+      if (parameter.type == std::string_view("const void*")) {
+        const std::uint32_t value = size == layoutSize ? std::uint32_t{audioLayoutStereo} : 0;
+        std::memcpy(reinterpret_cast<void*>(arguments[next]), &value, sizeof value);
+      }
+    }
+  }
+};
+
+std::array<std::uintptr_t, 24> goodArguments(const Call& call) {
+  std::array<std::uintptr_t, 24> arguments{};
+  for (std::size_t i = 0; i < call.parameters.size(); ++i) arguments[i] = goodArgument(call, i);
+  return arguments;
+}
+
+// Each of those that the header of the call names, when it does anything.
+void makeWithProperties(const Call& call) {
+  const auto makeWith = [&](const Property& property, auto arguments) {
+    property.putInto(call, arguments.data());
+    return call.make(call.function, arguments.data());
+  };
+  const auto arguments = goodArguments(call);
+  for (const OSType kind : call.codes) {
+    for (const OSType identifier : call.codes) {
+      progress().property[0] = kind;
+      progress().property[1] = identifier;
+      for (const std::uint32_t size : {1u, 4u, 8u, layoutSize, 16u, 32u, 40u, 4096u}) {
+        const Property property{kind, identifier, size};
+        if (makeWith(property, arguments) != noErr) continue;
+        bool happened = true;
+        for (int request = 1; happened && request < 100; ++request) {
+          const auto fresh = goodArguments(call);
+          const MemoryFailure failure(request);
+          makeWith(property, fresh);
+          happened = failure.happened();
+        }
+      }
+    }
+  }
+}
+
 bool makeOnce(const Call& call, const Attempt& attempt, int requestToFail) {
   std::array<std::uintptr_t, 24> arguments{};
   for (std::size_t i = 0; i < call.parameters.size(); ++i) {
@@ -189,11 +261,11 @@ bool makeOnce(const Call& call, const Attempt& attempt, int requestToFail) {
     if (attempt.wrong == allIsMissing) {
       const bool mustBeThere =
           call.isTrusting && parameter.form != Parameter::number && !mayBeMissing(call, parameter);
-      arguments[i] = mustBeThere ? goodArgument(parameter) : 0;
+      arguments[i] = mustBeThere ? goodArgument(call, i) : 0;
     } else if (attempt.wrong > allIsMissing && i == attempt.parameter) {
       arguments[i] = wrongArgument(parameter, attempt.wrong);
     } else {
-      arguments[i] = goodArgument(parameter);
+      arguments[i] = goodArgument(call, i);
     }
   }
   if (call.component) arguments[0] = reinterpret_cast<std::uintptr_t>(call.open(call.component));
@@ -210,6 +282,7 @@ bool makeOnce(const Call& call, const Attempt& attempt, int requestToFail) {
 }
 
 void make(const Call& call, const Attempt& attempt) noexcept {
+  if (attempt.wrong == memoryIsShortForProperty) return makeWithProperties(call);
   constexpr int mostRequests = 300;
   int request = attempt.wrong == memoryIsShort ? 1 : 0;
   while (makeOnce(call, attempt, request) && request > 0 && request < mostRequests) ++request;
@@ -229,6 +302,10 @@ std::string describe(const Step& step) {
     text += " of " + std::string(reinterpret_cast<const char*>(codes), sizeof codes);
   }
   text += ": ";
+  if (step.attempt.wrong == memoryIsShortForProperty) {
+    const Big<OSType> codes[] = {progress().property[0], progress().property[1]};
+    text += std::string(reinterpret_cast<const char*>(codes), sizeof codes) + " ";
+  }
   if (step.attempt.wrong > allIsMissing || doingMeanwhile(step.attempt.wrong)) {
     text += step.call->parameters[step.attempt.parameter].type;
     text += " " + std::to_string(step.attempt.parameter + 1) + " ";
@@ -238,9 +315,7 @@ std::string describe(const Step& step) {
 
 // Makes calls in a process of their own, and answers the number of those that came back.
 std::size_t makeInChild(std::span<const Step> steps, int* status) {
-  static auto* const done = static_cast<volatile std::size_t*>(
-      mmap(nullptr, sizeof(std::size_t), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
-  *done = 0;
+  progress().done = 0;
   const pid_t child = fork();
   if (child == 0) {
     const rlimit none{};
@@ -249,12 +324,12 @@ std::size_t makeInChild(std::span<const Step> steps, int* status) {
     for (const Step& step : steps) {
       alarm(patience);
       make(*step.call, step.attempt);
-      *done = *done + 1;
+      progress().done = progress().done + 1;
     }
     _exit(0);
   }
   waitpid(child, status, 0);
-  return *done;
+  return progress().done;
 }
 
 void tryAll(std::span<const Call> calls, std::vector<Attempt> (*attempts)(const Call& call)) {
@@ -325,6 +400,15 @@ TEST(Borders, NoShortMemoryEndsAProgram) {
   ASSERT_EQ(EnterMovies(), noErr);
   tryAll(allCalls(), [](const Call& call) {
     return canBeMade(call) ? std::vector<Attempt>{{memoryIsShort, 0}} : std::vector<Attempt>{};
+  });
+}
+
+// With a wrong property, as all others get, such calls end before they need any.
+TEST(Borders, NoShortMemoryForAPropertyEndsAProgram) {
+  ASSERT_EQ(EnterMovies(), noErr);
+  tryAll(allCalls(), [](const Call& call) {
+    return canBeMade(call) && !call.codes.empty() ? std::vector<Attempt>{{memoryIsShortForProperty, 0}}
+                                                  : std::vector<Attempt>{};
   });
 }
 
