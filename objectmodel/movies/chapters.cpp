@@ -67,7 +67,19 @@ OSErr FindTrackChapterByIndex(ComponentInstance controller, std::int32_t index, 
 
 OSErr CountMovieChapters(ComponentInstance controller, std::int32_t* count) {
   *count = 0;
-  return CallForEachChapter(controller, [&](const MovieChapter&) { return ++*count > 0; });
+  if (!controller) return paramErr;
+  // To find one, a controller may look at all of them: so few are asked for.
+  const auto isThere = [&](std::int32_t index) {
+    MovieChapter chapter{};
+    return FindTrackChapterByIndex(controller, index, &chapter) == noErr;
+  };
+  std::int32_t behind = 1;
+  for (; behind < 1 << 30 && isThere(behind); behind *= 2) *count = behind;
+  while (behind - *count > 1) {
+    const std::int32_t middle = *count + (behind - *count) / 2;
+    (isThere(middle) ? *count : behind) = middle;
+  }
+  return noErr;
 }
 
 OSErr FindTrackChapterByName(Movie movie, ComponentInstance controller, MRStringRef name,
