@@ -1,5 +1,8 @@
 #include "movie/data_ref_resolution.h"
 
+#include <map>
+#include <string>
+#include <utility>
 #include <vector>
 
 #include "foundation/aliases.h"
@@ -74,7 +77,7 @@ class Search {
         if (found_.error) break;
         Reference reference{media, index, {}};
         found_.hasReferences = true;
-        if (reference.read()) resolve(reference, i);
+        if (reference.read()) resolve(reference);
       }
     }
     for (const ComponentInstance each : askedAnew_) openAnew(each, 0);
@@ -85,7 +88,7 @@ class Search {
   static constexpr std::uint32_t dontMountVolumes = 0x2000;
   bool resolvesNothing() const { return flags_ & newMovieDontResolveDataRefs; }
 
-  void resolve(Reference& reference, std::int32_t trackPosition) {
+  void resolve(Reference& reference) {
     if (location_.dataRef && reference.attributes & dataRefIsSelfReference) {
       useOwnFile(reference);
       found_.any = true;
@@ -102,6 +105,11 @@ class Search {
       return;
     }
     if (reference.isAlias() && (resolvesNothing() || reference.attributes & dataRefWasNotResolved)) return;
+    const Name name{reference.type,
+                    std::string(*Handle{reference.dataRef},
+                                static_cast<std::size_t>(QRMemGetHandleSize(reference.dataRef)))};
+    if (const auto known = known_.find(name); known != known_.end())
+      return put(reference, known->second.reference, known->second.isUnresolved);
     const OwnedHandle before(copyOf(reference.dataRef));
     bool changed = false;
     OSErr error = find(reference, &changed);
@@ -122,7 +130,7 @@ class Search {
     }
     if (error == noErr && !changed) return;
     put(reference, reference, error != noErr);
-    share(reference, before, error != noErr, trackPosition);
+    known_.emplace(name, Known{std::move(reference), error != noErr});
   }
 
   // The movie is whole without a file that it names only.
@@ -199,23 +207,6 @@ class Search {
     if (unresolved) to.mark(true);
   }
 
-  // Gives what was found, or not, to all equal references that come later.
-  void share(const Reference& found, Handle before, bool unresolved, std::int32_t trackPosition) {
-    if (!before) return;
-    for (std::int32_t i = trackPosition; i < (*movie_)->trackCount; ++i) {
-      const Media media = (*(*movie_)->tracks[i])->media;
-      std::int16_t count = 0;
-      if (countOf(media, &count) != noErr) continue;
-      const int first = i == trackPosition ? found.index + 1 : 1;
-      for (const std::int16_t index : fromTo(first, count)) {
-        Reference later{media, index, {}};
-        if (later.read() && later.type == found.type && EqualHandles_priv(later.dataRef, before)) {
-          put(later, found, unresolved);
-        }
-      }
-    }
-  }
-
   Movie movie_;
   std::uint32_t flags_;
   std::uint32_t aliasFlags_ = 0;
@@ -223,6 +214,14 @@ class Search {
   const PublicMovieReadState& reading_;
   DataRefsFound found_;
   std::vector<ComponentInstance> askedAnew_;
+
+  // What was found, or not, for equal references: many tracks play from one file.
+  using Name = std::pair<OSType, std::string>;
+  struct Known {
+    Reference reference;
+    bool isUnresolved;
+  };
+  std::map<Name, Known> known_;
 };
 
 }  // namespace

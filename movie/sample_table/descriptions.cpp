@@ -19,7 +19,7 @@ OSErr copyHandle(Handle handle, Handle* copy) {
 // Adds a copy of the handle; its index is the new count.
 OSErr add(OpaqueKMSampleTable& table, NumberedHandles& handles, Handle handle, std::uint32_t number) {
   if (handles.count == handles.capacity) {
-    const std::uint32_t capacity = handles.capacity + 4;
+    const std::uint32_t capacity = handles.capacity + handles.capacity / 2 + 4;
     auto* items = static_cast<NumberedHandle*>(
         MRAllocatorAllocate(table.allocator, static_cast<Size>(capacity * sizeof(NumberedHandle)), 0));
     if (!items) return memFullErr;
