@@ -6,6 +6,7 @@
 
 #include "editing/editing.h"
 #include "host/contents_lock.h"
+#include "host/counting.h"
 #include "host/file_identity.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/own_plug_ins/missing_data.h"
@@ -44,7 +45,7 @@ OSErr moveMissingData(Movie movie, MovieStorage& storage, bool* changed) {
     const Media media = (*track)->media;
     std::int16_t count = 0;
     if (media) MediaGetDataRefBlobCount((*media)->handler, &count);
-    for (std::int16_t index = 1; index <= count; ++index) {
+    for (const std::int16_t index : upTo(count)) {
       if (!isToBeDone(media, index) || !hasOpen(media, index, identity)) continue;
       const auto ask = [&] {
         return static_cast<OSErr>(MediaSetPrivateInfo((*media)->handler, missingDataMoves, index, &missing));
