@@ -39,24 +39,14 @@ bool coversOthers(Media text) {
          (mode & ~ditherMode) != transparentMode;
 }
 
-// How long a track shows nothing: altogether, and at least and at most before it goes on.
-struct Gaps {
+// How long a track shows nothing, altogether.
+TimeValue64 gapsOf(Track track) {
   TimeValue64 all = 0;
-  TimeValue shortest = INT32_MAX, longest = 0;
-};
-Gaps gapsOf(Track track) {
-  Gaps gaps;
-  bool hasBegun = false;
   for (std::int32_t i = 0; i < (*track)->edits.count; ++i) {
     const TrackEditEntry& edit = trackEdits(track)[i];
-    hasBegun = hasBegun || edit.mediaTime >= 0;
-    if (edit.mediaTime >= 0) continue;
-    gaps.all += edit.trackDuration;
-    if (!hasBegun) continue;
-    gaps.shortest = std::min(gaps.shortest, edit.trackDuration);
-    gaps.longest = std::max(gaps.longest, edit.trackDuration);
+    if (edit.mediaTime < 0) all += edit.trackDuration;
   }
-  return gaps;
+  return all;
 }
 
 std::int64_t sizeOfData(ComponentInstance mediaHandler, std::int16_t index) {
@@ -65,13 +55,6 @@ std::int64_t sizeOfData(ComponentInstance mediaHandler, std::int16_t index) {
   const bool isThere = MediaGetDataHandler(mediaHandler, index, &data) == noErr &&
                        DataHOpenForRead(data) == noErr && DataHGetFileSize64(data, &size) == noErr;
   return isThere ? size : 0;
-}
-
-bool changesSpeed(Track track) {
-  const TrackEditEntry* const edits = trackEdits(track);
-  return std::any_of(edits, edits + (*track)->edits.count, [](const TrackEditEntry& edit) {
-    return edit.mediaTime >= 0 && edit.mediaRate != 0 && edit.mediaRate != fixedOne;
-  });
 }
 
 }  // namespace
@@ -96,23 +79,6 @@ bool MediaCopy::writesTexts() const {
   if (!isWhole_ || claimsTexts_ || !isMedia(from_) || !isMedia(to_) || !isText((*to_)->mediaType))
     return false;
   return (*from_)->handler && (*from_)->displayEndTime > (*from_)->displayStartTime;
-}
-
-// Data of the destination that the source does not have.
-OSErr MediaCopy::addBytes(const std::string& bytes, std::int16_t index, std::int64_t* place) {
-  const auto size = static_cast<std::uint32_t>(bytes.size());
-  if (place_) {
-    *place = *place_;
-    *place_ += size;
-    return noErr;
-  }
-  OwnedHandle data;
-  OSErr error = QRMemPtrToHand(bytes.data(), data.out(), static_cast<Size>(size));
-  if (error != noErr) return error;
-  const HandleLock lock(data);
-  ComponentInstance to = nullptr;
-  error = static_cast<OSErr>(MediaGetDataHandler((*to_)->handler, index, &to));
-  return error == noErr ? append(to, data, size, place) : error;
 }
 
 OSErr MediaCopy::addGap(const PieceLength& length, bool startsInside, TimeValue64* mediaTime) {
@@ -211,105 +177,20 @@ OSErr MediaCopy::playAdded(const PieceLength& length, TimeValue64* mediaTime) {
 
 OSErr MediaCopy::beginWhole() {
   isWhole_ = isForOthers_;
-  if (!isForOthers_ || !isMedia(from_) || !isMedia(to_)) return noErr;
-  hasSeveralEncoders_ = !hasOneEncoder(from_);
-  if (!(*from_)->handler || (*from_)->displayEndTime <= (*from_)->displayStartTime) return noErr;
-  const bool hasPictures = (*to_)->mediaType == 'vide';
   claimsTexts_ = writesTexts() && claimsTexts();
+  if (!writesTexts()) return noErr;
   OSErr error = noErr;
-  // What is played faster or slower, and each text, gets times of its own, and a media can count in whole pictures.
+  // Each text gets times of its own, and a media can count in whole pictures.
   constexpr TimeScale fine = 600;
   const TimeScale unit = (*to_)->timeScale;
-  if (unit < fine && (writesTexts() || (hasPictures && changesSpeed((*from_)->track))))
-    error = SetMediaTimeScale_priv(to_, (fine + unit - 1) / unit * unit);
-  if (error == noErr && hasPictures) error = findLongestLead();
-  const Gaps gaps = gapsOf((*from_)->track);
-  const auto inMedia = [&](TimeValue64 time) {
-    return convertedToScale(time, (*(*(*from_)->track)->movie)->timeScale, (*to_)->timeScale);
-  };
-  if (error == noErr && hasPictures && gaps.longest > 0)
-    return addBlack(inMedia(gaps.shortest), std::max<TimeValue64>(inMedia(gaps.longest), 1));
-  if (error != noErr || gaps.all == 0 || !writesTexts() || !coversOthers(from_)) return error;
+  if (unit < fine) error = SetMediaTimeScale_priv(to_, (fine + unit - 1) / unit * unit);
+  const TimeValue64 gaps = gapsOf((*from_)->track);
+  if (error != noErr || gaps == 0 || !coversOthers(from_)) return error;
   // Others let the last text end with the media, which has to be as long as the track.
-  error = addEmptyText(std::max<TimeValue64>(inMedia(gaps.all), 1));
+  const TimeScale scale = (*(*(*from_)->track)->movie)->timeScale;
+  error = addEmptyText(std::max<TimeValue64>(convertedToScale(gaps, scale, (*to_)->timeScale), 1));
   addedPlayed_ = addedEnd_ = -1;
   return error;
-}
-
-OSErr MediaCopy::addBlack(TimeValue64 shortest, TimeValue64 longest) {
-  OSErr error = noErr;
-  const OwnedHandle owned(QRMemNewHandle(0, &error));
-  const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{owned});
-  if (error == noErr) error = GetMediaSampleDescription_priv(from_, 1, description);
-  if (error != noErr || QRMemGetHandleSize(owned) < Size{sizeof(ImageDescription)}) return error;
-  std::int64_t size = 0, place = 0;
-  if (MediaSTGetSizeOfSamples64((*from_)->handler, 1, 1, &size) != noErr || size <= 0 || size > INT32_MAX)
-    return noErr;
-  const std::string black =
-      blackPictureOf(reinterpret_cast<ImageDescriptionHandle>(Handle{owned}), static_cast<std::size_t>(size));
-  if (black.empty()) return noErr;
-  error = chooseDataRef(description);
-  if (error == noErr) error = addBytes(black, (*description)->dataRefIndex, &place);
-  // It has to appear within each gap, however others round, and so all pictures as soon after they are decoded: else
-  // the black one would come before the last picture in front of a gap.
-  lead_ = std::min(lead_, shortest * 7 / 8);
-  TimeValue64 time = -1;
-  return error == noErr
-             ? addSample(description, place, static_cast<std::uint32_t>(black.size()), longest, lead_, &time)
-             : error;
-}
-
-void MediaCopy::findBreak(std::int32_t first, Break* found) const {
-  if ((*to_)->mediaType != 'vide' || !(*from_)->hasDisplayOffsets) return;
-  TimeValue64 time = 0;
-  Size size = 0;
-  OSErr error = noErr;
-  found->description.reset(QRMemNewHandle(0, &error));
-  const auto description = reinterpret_cast<ImageDescriptionHandle>(Handle{found->description});
-  const auto read = [&](void* data, Size room) {
-    return GetMediaSample2_priv(from_, data, room, &size, time, nullptr, nullptr, nullptr,
-                                reinterpret_cast<SampleDescriptionHandle>(description), nullptr, 1, nullptr,
-                                nullptr);
-  };
-  if (error != noErr || MediaSampleNumToDecodeTime((*from_)->handler, first, &time, nullptr) != noErr ||
-      read(nullptr, 0) != noErr || (*description)->codec != 'avc1')
-    return;
-  constexpr Size largest = 1 << 26;  // damaged films claim more
-  if (size <= 0 || size > largest) return;
-  OwnedHandle settings;
-  std::string frame(static_cast<std::size_t>(size), '\0');
-  if (GetImageDescriptionExtension(description, settings.out(), 'avcC', 1) != noErr ||
-      read(frame.data(), size) != noErr)
-    return;
-  const std::string_view known(*Handle{settings}, static_cast<std::size_t>(QRMemGetHandleSize(settings)));
-  constexpr std::uint32_t number = 98;  // the one for gaps may come before it
-  if (!beginsAnewInH264(frame, known)) found->picture = blackPictureOfH264(known, number);
-}
-
-OSErr MediaCopy::addBreak(const Break& found, std::int32_t first, const Change& change) {
-  const ComponentInstance from = (*from_)->handler;
-  TimeValue64 decoded = 0, keyAppears = 0;
-  auto error = static_cast<OSErr>(MediaSampleNumToDecodeTime(from, first, &decoded, nullptr));
-  if (error == noErr)
-    error = static_cast<OSErr>(MediaSampleNumToDisplayTime(from, first, &keyAppears, nullptr));
-  if (error != noErr) return error;
-  // The pictures behind a key frame may be shown before it.
-  TimeValue64 appears = keyAppears, next = 0;
-  while (MediaSampleNumToDisplayTime(from, ++first, &next, nullptr) == noErr && next < keyAppears)
-    appears = std::min(appears, next);
-  // It is shown for no longer than it takes to decode: how long the clip's last picture stays follows from both.
-  const auto there = [&](TimeValue64 time) {
-    return retimed(time, (*from_)->timeScale, (*to_)->timeScale, change.speed);
-  };
-  const TimeValue64 delay = std::max<TimeValue64>(there(appears) - there(decoded) + change.delay, 0);
-  const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{found.description});
-  std::int64_t place = 0;
-  TimeValue64 time = -1;
-  error = chooseDataRef(description);
-  if (error == noErr) error = addBytes(found.picture, (*description)->dataRefIndex, &place);
-  return error == noErr ? addSample(description, place, static_cast<std::uint32_t>(found.picture.size()), 1,
-                                    delay, &time)
-                        : error;
 }
 
 OSErr MediaCopy::addSilence(TimeValue64 duration) {

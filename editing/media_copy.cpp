@@ -23,19 +23,8 @@
 #include "movie/shown_moments.h"
 #include "movie/time_scale.h"
 #include "movie/valid.h"
-#include "moviefile/files/missing_data.h"
 
 namespace {
-
-constexpr std::int32_t mostEntries = 1024;  // a larger table would not stay in the processor's cache
-constexpr Size largestBuffer = 0x20000, smallestBuffer = 0x800;
-
-// Samples that an edit gets once more so that it begins at its time for everybody. Where key frames are rarer, films
-// with many cuts would grow too much, and clips may come a picture or two late elsewhere.
-constexpr std::int32_t mostRepeated = 60;
-
-// What the flags of added tables mean is the media handler's own affair: the data is new, and more follows.
-enum : std::int16_t { firstTable = 0x1800, laterTable = 0x5000 };
 
 OSErr sampleAt(ComponentInstance handler, TimeValue64 decodeTime, std::int32_t* sample) {
   return static_cast<OSErr>(MediaMediaDecodeTimeToSampleNum(handler, &decodeTime, sample, nullptr, nullptr));
@@ -96,63 +85,18 @@ bool MediaCopy::goesOn(const EditPiece& piece) const {
 }
 
 // When the picture that a piece shows first appears later than in the source.
-OSErr MediaCopy::findChange(const EditPiece& piece, const Needed& needed, std::int32_t shown,
-                            Change* change) const {
+OSErr MediaCopy::findChange(const EditPiece& piece, Change* change) const {
   *change = {speedOf(piece)};
   if (!standsStill() && !writesTimeCode()) return noErr;
   if (!goesOn(piece)) {
     // The rest of an edit may begin where the media ends, and shows its last picture.
     const TimeValue64 start = std::min(piece.mediaTime, (*from_)->displayEndTime - 1);
+    std::int32_t shown = 0;
     TimeValue64 appears = 0;
     const OSErr error = shownAt((*from_)->handler, start, &shown, &appears, nullptr);
     const TimeValue64 by = start - appears;
     if (error != noErr) return error;
     if (by > 0) change->late = {shown, start, by};
-  }
-  if (!isWhole_) return noErr;
-  TimeValue64 lead = 0;
-  const OSErr error = findLead(needed.first, shown, piece, &lead);
-  change->delay = lead_ - lead;
-  return error;
-}
-
-OSErr MediaCopy::findLead(std::int32_t first, std::int32_t shown, const EditPiece& piece,
-                          TimeValue64* lead) const {
-  *lead = 0;
-  const TimeValue64 start = std::min(piece.mediaTime, (*from_)->displayEndTime - 1);
-  if (!(*from_)->hasDisplayOffsets) return noErr;
-  const ComponentInstance handler = (*from_)->handler;
-  TimeValue64 appears = 0, decoded = 0, stays = 0;
-  OSErr error = noErr;
-  for (; error == noErr && first < shown; ++first) {
-    error = static_cast<OSErr>(MediaSampleNumToDisplayTime(handler, first, &appears, &stays));
-    if (appears >= start && appears < piece.editEnd) break;  // others leave out those behind the edit
-  }
-  if (error == noErr)
-    error = static_cast<OSErr>(MediaSampleNumToDecodeTime(handler, first, &decoded, nullptr));
-  *lead = std::max<TimeValue64>(
-      retimed(start - decoded, (*from_)->timeScale, (*to_)->timeScale, speedOf(piece)), 0);
-  return error;
-}
-
-OSErr MediaCopy::findLongestLead() {
-  if (!(*from_)->hasDisplayOffsets) return noErr;
-  const Track track = (*from_)->track;
-  const EditPiece* before = nullptr;
-  const std::vector<EditPiece> pieces = editsBetween(track, 0, (*track)->duration);
-  for (const EditPiece& piece : pieces) {
-    const TimeValue64 start = std::min(piece.mediaTime, (*from_)->displayEndTime - 1);
-    const EditPiece* const last = std::exchange(before, &piece);
-    const bool isSameEdit = last && last->mediaEnd == piece.mediaTime && last->mediaRate == piece.mediaRate;
-    if (piece.mediaTime < 0 || isSameEdit) continue;
-    std::int32_t shown = 0;
-    Needed needed{};
-    TimeValue64 lead = 0;
-    OSErr error = shownAt((*from_)->handler, start, &shown, nullptr, nullptr);
-    if (error == noErr) error = findNeeded(start, start + 1, &needed);
-    if (error == noErr) error = findLead(needed.first, shown, piece, &lead);
-    if (error != noErr) return error;
-    lead_ = std::max(lead_, lead);
   }
   return noErr;
 }
@@ -255,22 +199,14 @@ OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t shown, std::int
                               const EditPiece& piece) {
   const auto [first, last] = needed;
   Change change;
-  if (const OSErr error = findChange(piece, needed, shown, &change)) return error;
-  Break cut;
-  if (isWhole_ && !copied_.empty() && !goesOn(piece)) findBreak(first, &cut);
-  change.hasBreak = !cut.picture.empty();
+  if (const OSErr error = findChange(piece, &change)) return error;
   // The last stretch is at the destination's end, so that it can be made longer. In any other one the whole
   // edit has to lie, or its pieces would be torn apart.
   const auto serves = [&, first = first](const Copied& stretch) {
     const bool isLast = &stretch == &copied_.back();
     const LateSample &late = change.late, &there = stretch.change.late;
     const bool hasAll = there.number == 0 || there.from <= piece.mediaTime;
-    if (stretch.change.delay < 0 && piece.mediaTime < stretch.from) return false;
     if (!hasAll || (late.number > 0 && late.from != there.from)) return false;
-    const bool isSameEdit = goesOn(piece) && &stretch == &copied_[used_];
-    const bool isLate = !isSameEdit && stretch.change.delay != change.delay;
-    const bool lacksBreak = change.hasBreak && !(stretch.change.hasBreak && stretch.first == first);
-    if ((isLate || lacksBreak) && shown - first <= mostRepeated) return false;
     if (stretch.change.speed != change.speed || shown < stretch.first) return false;
     return stretch.basis <= first && (lastOfEdit <= stretch.last || (isLast && first <= stretch.last + 1));
   };
@@ -283,12 +219,11 @@ OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t shown, std::int
     // What lies before them in a clip need not be what they build upon.
     if (const std::vector<SamplesThere> there = findThere(first, end);
         !there.empty() && there.back().first <= shown) {
-      copied_.push_back(
-          {there.back().first, end, there.back().there, there.back().first, change, piece.mediaTime});
+      copied_.push_back({there.back().first, end, there.back().there, there.back().first, change});
       closeStretch();
       return noErr;
     }
-    Copied added{first, last, 0, first, change, piece.mediaTime};
+    Copied added{first, last, 0, first, change};
     // At another speed the samples go on behind the others, which those that follow build upon.
     const Copied* before = copied_.empty() ? nullptr : &copied_.back();
     const bool canFollow = before && before->change.speed != change.speed && before->last + 1 == shown &&
@@ -301,10 +236,7 @@ OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t shown, std::int
     // comes behind must not be shown among them.
     const ComponentResult extended = MediaSTGrout((*to_)->handler, 0, nullptr);
     if (extended != noErr && !notImplemented(extended)) return static_cast<OSErr>(extended);
-    if (change.hasBreak) {
-      if (const OSErr error = addBreak(cut, first, change)) return error;
-    }
-    if (const OSErr error = copySamples(added.first, last, change, true, &added.firstThere)) return error;
+    if (const OSErr error = copySamples(added.first, last, change, &added.firstThere)) return error;
     used_ = copied_.size();
     copied_.push_back(added);
     return noErr;
@@ -312,8 +244,7 @@ OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t shown, std::int
   Copied& found = copied_[used_];
   if (last <= found.last) return noErr;
   std::int32_t unused = 0;
-  const OSErr error =
-      copySamples(found.last + 1, last, {change.speed, {}, found.change.delay}, false, &unused);
+  const OSErr error = copySamples(found.last + 1, last, {change.speed}, &unused);
   if (error == noErr) found.last = last;
   return error;
 }
@@ -340,26 +271,20 @@ std::vector<SamplesThere> MediaCopy::findThere(std::int32_t first, std::int32_t 
   return findSamplesThere(from, first, last, (*to_)->handler, description);
 }
 
-OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, const Change& change, bool isNewStretch,
+OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, const Change& change,
                              std::int32_t* firstThere) {
   const ComponentInstance from = (*from_)->handler;
   const LateSample& late = change.late;
   TimeValue64 landing = -1;
   while (first <= last) {
-    TimeValue64 time = 0;
-    auto error = static_cast<OSErr>(MediaSampleNumToDecodeTime(from, first, &time, nullptr));
-    if (error != noErr) return error;
+    OSErr error = noErr;
     const OwnedHandle ownedDescription(QRMemNewHandle(0, &error));
-    if (error != noErr) return error;
     const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{ownedDescription});
+    TimeValue64 time = 0;
     Owned<KMSampleTable> table;
-    error =
-        static_cast<OSErr>(MediaCopyMutableSampleTable(from, &time, nullptr, ownedDescription, nullptr,
-                                                       last - first + 1, nullptr, mostEntries, table.out()));
+    if (error == noErr) error = getSamples(first, last - first + 1, ownedDescription, &time, table.out());
     if (error != noErr) return error;
     const auto count = static_cast<std::int32_t>(KMSampleTableGetNumberOfSamples(table));
-    if (count < 1) return noSuchSample;
-
     const std::int16_t fromIndex = std::max<std::int16_t>((*description)->dataRefIndex, 1);
     error = chooseDataRef(description);
     if (error == noErr && mode_ == withData) error = copyData(fromIndex, description, table);
@@ -376,8 +301,6 @@ OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, const Change
     const bool isSound = (*to_)->mediaType == 'soun';
     if (error == noErr)
       error = setTimeScale(table, time, (*to_)->timeScale, change.speed, isSound ? description : nullptr);
-    if (error == noErr && change.hasBreak && landing < 0) error = followOthers(table);
-    if (error == noErr) error = showAllLater(table, change.delay, isNewStretch && landing < 0);
     if (error == noErr) error = addTable(description, table, landing < 0 ? &landing : &time);
     if (error == noErr && !isMedia(to_)) error = invalidMedia;  // a client who heard of it has disposed of it
     if (error != noErr) return error;
@@ -386,164 +309,4 @@ OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, const Change
   return sampleAt((*to_)->handler, landing, firstThere);
 }
 
-// Lets the description say where the samples' data is in the destination.
-OSErr MediaCopy::chooseDataRef(SampleDescriptionHandle description) {
-  if (mode_ == withData) {
-    (*description)->dataRefIndex = std::max<std::int16_t>((*to_)->defaultDataRefIndex, 1);
-    return noErr;
-  }
-  const std::int16_t index = std::max<std::int16_t>((*description)->dataRefIndex, 1);
-  std::int16_t& there = dataRefs_[index];
-  if (there == 0) {
-    if (const OSErr error = shareDataRef((*from_)->handler, index, (*to_)->handler, &there)) return error;
-  }
-  (*description)->dataRefIndex = there;
-  return noErr;
-}
-
-OSErr MediaCopy::placeData(KMSampleTable table) {
-  const std::uint32_t count = KMSampleTableGetNumberOfEntries(table);
-  std::vector<std::int64_t> offsets;
-  for (const KMSampleTableEntry& entry : EntryRange(table)) {
-    offsets.push_back(*place_);
-    *place_ += entry.dataSize;
-  }
-  return KMSampleTableSetEntriesDataOffsets(table, 1, count, count, offsets.data());
-}
-
-OSErr MediaCopy::copyData(std::int16_t fromIndex, SampleDescriptionHandle description, KMSampleTable table) {
-  if (hasSeveralEncoders_) {
-    auto* const image = reinterpret_cast<ImageDescriptionHandle>(description);
-    const std::string sets = parameterSetsOf(image);
-    if (!sets.empty()) return copyFrames(fromIndex, image, sets, table);
-  }
-  if (place_) return placeData(table);
-  ComponentInstance from = nullptr, to = nullptr;
-  OSErr error = openData(fromIndex, (*description)->dataRefIndex, &from, &to);
-  const std::uint32_t count = KMSampleTableGetNumberOfEntries(table);
-  std::vector<KMSampleTableEntry> entries(count);
-  if (error == noErr) error = KMSampleTableCopyEntries(table, 1, count, entries.data());
-  std::vector<std::int64_t> offsets;
-  for (std::uint32_t i = 0; error == noErr && i < count;) {
-    // Samples that lie side by side are copied at once.
-    const std::int64_t start = entries[i].dataOffset;
-    std::uint32_t size = entries[i].dataSize, next = i + 1;
-    for (; next < count && entries[next].dataOffset == start + size; ++next) {
-      if (std::uint64_t{size} + entries[next].dataSize > std::uint64_t{largestBuffer}) break;
-      size += entries[next].dataSize;
-    }
-    std::int64_t offset = 0;
-    error = copyBytes(from, to, start, size, &offset);
-    for (; error == noErr && i < next; ++i) {
-      offsets.push_back(offset);
-      offset += entries[i].dataSize;
-    }
-  }
-  if (error != noErr) return error;
-  return KMSampleTableSetEntriesDataOffsets(table, 1, count, count, offsets.data());
-}
-
-// Each frame with the parameter sets of its encoder.
-OSErr MediaCopy::copyFrames(std::int16_t fromIndex, ImageDescriptionHandle description,
-                            const std::string& sets, KMSampleTable table) {
-  const auto setsSize = static_cast<std::uint32_t>(sets.size());
-  ComponentInstance from = nullptr, to = nullptr;
-  const std::int16_t toIndex = (*description)->dataRefIndex;
-  OSErr error = place_ ? OSErr{noErr} : openData(fromIndex, toIndex, &from, &to);
-  std::vector<KMSampleTableEntry> entries;
-  for (const KMSampleTableEntry& entry : EntryRange(table)) {
-    if (error != noErr) return error;
-    const std::uint32_t size = entry.dataSize / std::max(entry.numberOfSamples, 1u);
-    entries.push_back(entry);
-    entries.back().dataSize += entry.numberOfSamples * setsSize;
-    for (std::uint32_t i = 0; error == noErr && i < entry.numberOfSamples; ++i) {
-      std::int64_t place = 0;
-      const std::int64_t start = entry.dataOffset + std::int64_t{i} * size;
-      if (place_) {
-        place = *place_;
-        *place_ += size + setsSize;
-      } else {
-        char head[frameHeadSize] = {};
-        const std::uint32_t headSize = std::min(size, static_cast<std::uint32_t>(sizeof head));
-        error = static_cast<OSErr>(DataHScheduleData64(from, head, &start, headSize, 0, nullptr, nullptr));
-        const std::uint32_t before = std::min(placeForParameterSets({head, headSize}, description), size);
-        std::int64_t unused = 0;
-        if (error == noErr && before > 0) error = copyBytes(from, to, start, before, &place);
-        if (error == noErr) error = addBytes(sets, toIndex, before > 0 ? &unused : &place);
-        if (error == noErr) error = copyBytes(from, to, start + before, size - before, &unused);
-      }
-      if (i == 0) entries.back().dataOffset = place;
-    }
-  }
-  return error == noErr ? replaceEntries(table, entries) : error;
-}
-
-OSErr MediaCopy::openData(std::int16_t fromIndex, std::int16_t toIndex, ComponentInstance* from,
-                          ComponentInstance* to) const {
-  auto error = static_cast<OSErr>(MediaGetDataHandler((*from_)->handler, fromIndex, from));
-  if (error == noErr) error = static_cast<OSErr>(MediaGetDataHandler((*to_)->handler, toIndex, to));
-  if (error == noErr) error = static_cast<OSErr>(DataHOpenForRead(*from));
-  return error == noErr ? moveMissingData(to_, toIndex) : error;
-}
-
-OSErr MediaCopy::copyBytes(ComponentInstance from, ComponentInstance to, std::int64_t offset,
-                           std::uint32_t size, std::int64_t* newOffset) {
-  for (Size room = largestBuffer; !Handle{buffer_}; room /= 2) {
-    if (room < smallestBuffer) return memFullErr;
-    buffer_.reset(QRMemNewHandle(room));
-  }
-  const HandleLock lock(buffer_);
-  const auto room = static_cast<std::uint32_t>(QRMemGetHandleSize(buffer_));
-  for (std::uint32_t done = 0; done < size;) {
-    const std::uint32_t part = std::min(size - done, room);
-    const std::int64_t place = offset + done;
-    ComponentResult result = DataHScheduleData64(from, *Handle{buffer_}, &place, part, 0, nullptr, nullptr);
-    if (notImplemented(result) && place <= INT32_MAX) {
-      result = DataHScheduleData(from, *Handle{buffer_}, place, part, 0, nullptr, nullptr);
-    }
-    std::int64_t added = 0;
-    if (result == noErr) result = append(to, buffer_, part, &added);
-    if (result != noErr) return static_cast<OSErr>(result);
-    if (done == 0) *newOffset = added;
-    if (const OSErr error = report(part)) return error;
-    done += part;
-  }
-  return noErr;
-}
-
-OSErr MediaCopy::append(ComponentInstance to, Handle bytes, std::uint32_t size, std::int64_t* offset) {
-  const ComponentResult result = DataHAppend64(to, *bytes, offset, size);
-  if (!notImplemented(result)) return static_cast<OSErr>(result);
-  std::int32_t offset32 = 0;
-  const auto error = static_cast<OSErr>(DataHPutData(to, bytes, 0, &offset32, size));
-  *offset = offset32;
-  return error;
-}
-
-void MediaCopy::closeStretch() { copied_.push_back({INT32_MAX, 0, 0, INT32_MAX, {fixedOne}, 0}); }
-
-OSErr MediaCopy::addTable(SampleDescriptionHandle description, KMSampleTable table, TimeValue64* time) {
-  const std::uint32_t count = KMSampleTableGetNumberOfEntries(table);
-  for (std::uint32_t next = 1; next <= count;) {
-    std::int32_t added = 0;
-    TimeValue64 later = 0;
-    const ComponentResult error =
-        MediaSTAddSampleTable((*to_)->handler, description, copied_.empty() ? firstTable : laterTable,
-                              next == 1 ? time : &later, nullptr, next, count, table, &added);
-    if (error != noErr) return static_cast<OSErr>(error);
-    if (added < 1) return paramErr;
-    next += static_cast<std::uint32_t>(added);
-  }
-  BumpMediaSeed_priv(to_);
-  return noErr;
-}
-
-// Pasting and adding are operations of the movie that gets something, all others of the one that gives it.
-OSErr MediaCopy::report(std::int64_t amount) const {
-  const Movie to = (*(*to_)->track)->movie, from = (*(*from_)->track)->movie;
-  const std::int16_t operation = (*to)->progress.operation;
-  const bool isOfDestination = operation == progressPaste || operation == progressAddMovieSelection;
-  const Movie reporting = client_.value_or(isOfDestination ? to : from);
-  if (reporting && CallKMProgressProc_priv(reporting, amount) != noErr) return stoppedByProgress;
-  return isMedia(from_) && isMedia(to_) ? OSErr{noErr} : invalidMedia;
-}
+void MediaCopy::closeStretch() { copied_.push_back({INT32_MAX, 0, 0, INT32_MAX, {fixedOne}}); }

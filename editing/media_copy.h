@@ -1,12 +1,11 @@
 // Samples of one media for another, so that a track can play what another one plays.
 #pragma once
 
-#include <map>
-#include <optional>
 #include <string>
 #include <vector>
 
 #include "editing/edit_list.h"
+#include "editing/sample_writer.h"
 #include "editing/samples_there.h"
 #include "host/component_call.h"
 #include "host/memory.h"
@@ -20,20 +19,13 @@ struct PieceLength {
 
 // Copies what one segment needs. Edits that play the same samples, or samples that build upon the same ones,
 // share them in the destination too.
-class MediaCopy {
+class MediaCopy : public SampleWriter {
  public:
-  // The destination refers to the data of the source, or gets a copy of the data in its own storage.
-  enum Mode { byReference, withData };
-  MediaCopy(Media from, Media to, Mode mode) : from_(from), to_(to), mode_(mode) {}
-  // For a file of its own. The client of this movie hears of it. With a place it copies no data, but finds out where
-  // that would lie if it were written from there on, and moves the place on.
-  MediaCopy(Media from, Media to, Movie client, std::int64_t* place) : MediaCopy(from, to, withData) {
-    place_ = place;
-    client_ = client;
-    isForOthers_ = true;
-  }
-  // Nobody hears of it: it is only a step of something else.
-  void beQuiet() { client_ = nullptr; }
+  MediaCopy(Media from, Media to, Mode mode) : SampleWriter(from, to, mode) {}
+  // For a file of its own.
+  MediaCopy(Media from, Media to, Movie client, std::int64_t* place)
+      : SampleWriter(from, to, client, place), isForOthers_(true) {}
+
   // Others have added samples to the destination, or are going to: no stretch ends at its end any more.
   void closeStretch();
 
@@ -67,10 +59,9 @@ class MediaCopy {
   bool writesTexts() const;
   [[nodiscard]] OSErr addTexts(const EditPiece& piece, const PieceLength& length, TimeValue64* mediaTime);
 
-  // Before anything else, when all of the track is going to be copied into a file of its own. Behind a picture
-  // there may be others, which are seen in its gaps, and so behind a text with a ground of its own: so these stay.
-  // The media begins with a black picture, or a text without letters, which no edit shows: that is what other
-  // programs play there.
+  // Before anything else, when all of the track is going to be copied into a file of its own. Behind a text with a ground
+  // of its own there may be pictures, which are seen in its gaps: so these stay, and the media begins with a text without
+  // letters, which no edit shows. That is what other programs play there.
   [[nodiscard]] OSErr beginWhole();
 
  private:
@@ -86,8 +77,6 @@ class MediaCopy {
   struct Change {
     Fixed speed;  // at which the edit played them that they were copied for
     LateSample late = {};
-    TimeValue64 delay = 0;  // how much later they are shown, see findLongestLead; below 0 earlier
-    bool hasBreak = false;  // in front of them, see findBreak
   };
 
   // Samples that the destination has already. Sample numbers count from 1.
@@ -95,7 +84,6 @@ class MediaCopy {
     std::int32_t first, last, firstThere;
     std::int32_t basis;  // from here on the samples lie before it that it builds upon
     Change change;
-    TimeValue64 from;  // in the source: what comes before may be shown at another time there
   };
 
   struct Needed {
@@ -106,43 +94,14 @@ class MediaCopy {
   bool claimsTexts() const;
   bool standsStill() const;
   bool goesOn(const EditPiece& piece) const;
-  // A clip of H.264 need not begin with a picture that lets decoders forget those before it: then others put the
-  // pictures around the cut into a wrong order, and show the next ones late. So a black one that does comes in front
-  // of the clip, which no edit shows.
-  struct Break {
-    OwnedHandle description;
-    std::string picture;  // empty: none is needed
-  };
-  void findBreak(std::int32_t first, Break* found) const;
-  // In front of a clip's first sample.
-  [[nodiscard]] OSErr addBreak(const Break& found, std::int32_t first, const Change& change);
-  // Others count from the first picture that an edit decodes, and not from the one that it shows first. So the time
-  // between these has to be the same for all edits of a track: the longest that one of them needs, or less where a
-  // gap is shorter.
-  [[nodiscard]] OSErr findLongestLead();
-  [[nodiscard]] OSErr findLead(std::int32_t first, std::int32_t shown, const EditPiece& piece,
-                               TimeValue64* lead) const;
-  [[nodiscard]] OSErr findChange(const EditPiece& piece, const Needed& needed, std::int32_t shown,
-                                 Change* change) const;
+  [[nodiscard]] OSErr findChange(const EditPiece& piece, Change* change) const;
   [[nodiscard]] OSErr assureCopied(const Needed& needed, std::int32_t shown, std::int32_t lastOfEdit,
                                    const EditPiece& piece);
   bool canShare() const;
   std::vector<SamplesThere> findThere(std::int32_t first, std::int32_t last);
   [[nodiscard]] OSErr copySamples(std::int32_t first, std::int32_t last, const Change& change,
-                                  bool isNewStretch, std::int32_t* firstThere);
-  [[nodiscard]] OSErr chooseDataRef(SampleDescriptionHandle description);
-  [[nodiscard]] OSErr placeData(KMSampleTable table);
-  [[nodiscard]] OSErr copyData(std::int16_t fromIndex, SampleDescriptionHandle description,
-                               KMSampleTable table);
-  [[nodiscard]] OSErr copyFrames(std::int16_t fromIndex, ImageDescriptionHandle description,
-                                 const std::string& sets, KMSampleTable table);
-  [[nodiscard]] OSErr openData(std::int16_t fromIndex, std::int16_t toIndex, ComponentInstance* from,
-                               ComponentInstance* to) const;
-  [[nodiscard]] OSErr copyBytes(ComponentInstance from, ComponentInstance to, std::int64_t offset,
-                                std::uint32_t size, std::int64_t* newOffset);
-  [[nodiscard]] OSErr addBytes(const std::string& bytes, std::int16_t index, std::int64_t* place);
+                                  std::int32_t* firstThere);
   [[nodiscard]] OSErr addSilence(TimeValue64 duration);
-  [[nodiscard]] OSErr addBlack(TimeValue64 shortest, TimeValue64 longest);
   [[nodiscard]] OSErr addSample(SampleDescriptionHandle description, std::int64_t place, std::uint32_t size,
                                 TimeValue64 duration, TimeValue64 delay, TimeValue64* time);
   [[nodiscard]] OSErr addEmptyText(TimeValue64 duration);
@@ -152,28 +111,16 @@ class MediaCopy {
   [[nodiscard]] OSErr countFromLateSample(const LateSample& late, SampleDescriptionHandle description,
                                           KMSampleTable table);
   [[nodiscard]] OSErr playAdded(const PieceLength& length, TimeValue64* mediaTime);
-  [[nodiscard]] static OSErr append(ComponentInstance to, Handle bytes, std::uint32_t size,
-                                    std::int64_t* offset);
-  [[nodiscard]] OSErr addTable(SampleDescriptionHandle description, KMSampleTable table, TimeValue64* time);
-  [[nodiscard]] OSErr report(std::int64_t amount) const;
 
-  Media from_, to_;
-  Mode mode_;
   std::vector<Copied> copied_;
-  std::size_t used_ = 0;                           // which of these the last piece shows
-  std::map<std::int16_t, std::int16_t> dataRefs_;  // of the source, and which they are in the destination
-  OwnedHandle buffer_;
-  std::int64_t* place_ = nullptr;
-  std::optional<Movie> client_;   // who hears of the progress, if that is told
+  std::size_t used_ = 0;          // which of these the last piece shows
   bool isForOthers_ = false;      // who reads it need not be this library
   TimeScale movieScale_ = 0;      // of the source
   TimeValue64 playedUntil_ = -1;  // of the source, by the last piece
   Fixed playedSpeed_ = 0;         // and how fast
   bool endedInsideUnit_ = false;
   bool isWhole_ = false;
-  bool hasSeveralEncoders_ = false;
   bool claimsTexts_ = false;
-  TimeValue64 lead_ = 0;  // of the destination
   // Of the destination: until when the texts of the last edit, or what fills the last gap, was played, and where that
   // ends. -1: there is none.
   TimeValue64 addedPlayed_ = -1, addedEnd_ = -1;

@@ -26,10 +26,3 @@ TimeValue64 retimed(TimeValue64 time, TimeScale from, TimeScale to, Fixed speed)
 
 // Puts these in the place of all that the table has.
 [[nodiscard]] OSErr replaceEntries(KMSampleTable table, const std::vector<KMSampleTableEntry>& entries);
-
-// Lets the first sample build upon the one before the table.
-[[nodiscard]] OSErr followOthers(KMSampleTable table);
-
-// Lets all be shown later, or earlier, and decoded when they were. Where the table begins a stretch, none of them is
-// shown before that: others are seen there.
-[[nodiscard]] OSErr showAllLater(KMSampleTable table, TimeValue64 by, bool beginsStretch);

@@ -57,13 +57,16 @@ extern "C" {
 
 // The new film says in the times of its samples what it plays when, and only the rest in its edits, which other
 // programs know in part: pictures and texts last as long as they are seen, also at another speed, and in gaps there
-// are black pictures, silence and texts without letters. What others still play otherwise:
+// are black pictures, silence and texts without letters. Clips that follow each other in the same place are one track,
+// whatever their rates, time scales and languages are. What others still play otherwise:
+//   clips of another size, place or loudness, or with another kind of codec, have tracks of their own, as has plain
+//   sound of another rate. Of several tracks with pictures most programs show one, and of several sounds they choose one
 //   sound at another speed keeps its own, and what is too long or too short for that is cut or silent
+//   compressed sound of several rates begins and ends with whole packets, a hundredth of a second beside its cut
 //   a gap in sound that is neither plain, AAC nor MP3, or in pictures that are neither H.264 nor of a codec that can
 //   compress, is left out or filled with the film's beginning; so is one in H.264 of single fields
-//   clips of a film with few key frames may come a picture or two late
-//   behind a cut in H.264 of single fields or more than 8 bits, pictures may be in disorder for a while
-//   of several tracks with pictures most programs show one, and of several languages they choose one themselves
+//   behind a cut between key frames some programs end too early, and those that know no edits play a little sound more
+//   behind such a cut in H.265, and in H.264 of single fields or more than 8 bits, pictures may be wrong for a while
 //   in fragments the last picture stays in a gap, and titles may stay until the next one
 //
 // A film that is replaced takes its samples with it. Films on the disk that play some of them find others

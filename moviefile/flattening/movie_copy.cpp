@@ -121,8 +121,10 @@ OSErr MovieCopy::copyMedia(const CopySettings& settings) {
   if (error == noErr) error = checkContents(contents);
   for (const TrackCopy& one : copies_) {
     Media media = (*one.target)->media;
+    if (error == noErr && one.plan) error = one.plan->finish();
     const OSErr ended = place_ || !media ? OSErr{noErr} : EndMediaEdits_priv(media);
     if (error == noErr) error = ended;
+    if (one.plan) continue;
     const TimeValue end = (*one.target)->duration;
     consolidateEdits_priv(one.target);
     // Fragments go on where the track plays something last; else a gap at its end stays.

@@ -16,6 +16,7 @@
 #include "movie/records.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"
+#include "moviefile/flattening/planned_sound.h"
 
 namespace {
 
@@ -49,6 +50,12 @@ bool playTogether(Track a, Track b) {
   return false;
 }
 
+// Decoders are told when compressed sound has another rate or other channels, but not how plain sound changes.
+bool canFollow(const SampleFormat& format, const SampleFormat& first) {
+  return format == first || (format.type == first.type && format.sound.format == first.sound.format &&
+                             format.sound.framesPerPacket > 1 && first.sound.framesPerPacket > 1);
+}
+
 bool haveLikeMedia(Track a, Track b) {
   const Media first = (*a)->media, second = (*b)->media;
   if (!first || !second || (*first)->mediaType != (*second)->mediaType || !(*first)->handler ||
@@ -56,12 +63,15 @@ bool haveLikeMedia(Track a, Track b) {
     return false;
   const OSType type = (*first)->mediaType;
   if (type != 'soun' && !MediaCopy::showsStills(type)) return false;
-  const std::vector<SampleFormat> formats = sampleFormatsOf(first);
-  return std::ranges::all_of(sampleFormatsOf(second),
-                             [&](const SampleFormat& format) {
-                               return std::ranges::find(formats, format) != formats.end();
-                             }) &&
-         canJoinMedia(second, first).value_or(false);
+  const std::vector<SampleFormat> formats = sampleFormatsOf(first), others = sampleFormatsOf(second);
+  const bool areAlike = std::ranges::all_of(
+      others, [&](const SampleFormat& other) { return std::ranges::find(formats, other) != formats.end(); });
+  const bool canChange =
+      PlannedSound::hasNormalSpeed(a) && PlannedSound::hasNormalSpeed(b) &&
+      std::ranges::all_of(others, [&](const SampleFormat& other) {
+        return std::ranges::all_of(formats, [&](const SampleFormat& each) { return canFollow(other, each); });
+      });
+  return (areAlike || canChange) && canJoinMedia(second, first).value_or(false);
 }
 
 bool isOneOfSeveral(Track track) {

@@ -13,6 +13,9 @@
 #include "movie/loading.h"
 #include "movie/records.h"
 #include "movie/time_scale.h"
+#include "movie/valid.h"
+#include "moviefile/flattening/planned_pictures.h"
+#include "moviefile/flattening/planned_sound.h"
 
 namespace {
 
@@ -128,6 +131,7 @@ class Copying {
 
   static OSErr copy(TrackCopy& one, std::int64_t start, std::int64_t end) {
     if (start >= end) return noErr;
+    if (one.plan) return one.plan->writeUntil(end);
     const auto from = static_cast<TimeValue>(start);
     return CopyTrackMedia_priv(one.source, one.target, from, static_cast<TimeValue>(end), from, &one.copy);
   }
@@ -161,13 +165,28 @@ class Copying {
   const CopySettings& settings_;
 };
 
+std::unique_ptr<PlannedTrack> planFor(TrackCopy& one) {
+  if (!isMedia((*one.target)->media)) return nullptr;
+  if (PlannedPictures::canPlan(one.source))
+    return std::make_unique<PlannedPictures>(one.source, one.target, &one.copy);
+  if (PlannedSound::canPlan(one.source))
+    return std::make_unique<PlannedSound>(one.source, one.target, &one.copy);
+  return nullptr;
+}
+
 }  // namespace
 
 OSErr copyTracks(std::vector<TrackCopy>& copies, const CopySettings& settings) {
   if (copies.empty()) return noErr;
   for (TrackCopy& one : copies) {
-    const bool isWhole = one.end == INT32_MAX;  // fragments tell of gaps in their own way
-    if (const OSErr error = isWhole ? one.copy.beginWhole() : OSErr{noErr}) return error;
+    if (one.end != INT32_MAX) continue;  // fragments tell of gaps in their own way
+    one.plan = planFor(one);
+    OSErr error = one.plan ? one.plan->plan() : PlannedTrack::tooLarge;
+    if (error == PlannedTrack::tooLarge) {
+      one.plan.reset();
+      error = one.copy.beginWhole();
+    }
+    if (error != noErr) return error;
   }
   Copying copying(copies, settings);
   return settings.interleaves && copies.size() > 1 ? copying.inSlices() : copying.inSequence();

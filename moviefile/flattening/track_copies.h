@@ -2,18 +2,21 @@
 // what plays together lies together.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "editing/media_copy.h"
 #include "kinemo/types.h"
+#include "moviefile/flattening/planned_track.h"
 
 struct TrackCopy {
   Track source, target;
   MediaCopy copy;
-  TimeValue end = INT32_MAX;     // of what is copied of this track
-  TimeValue start = 0;           // where the track's media begins
-  TimeValue preroll = 0;         // how long before its time the data is wanted
-  std::int64_t skips = 0;        // slices to come in which there is nothing to copy
+  std::unique_ptr<PlannedTrack> plan = nullptr;  // then nothing else copies it
+  TimeValue end = INT32_MAX;                     // of what is copied of this track
+  TimeValue start = 0;                           // where the track's media begins
+  TimeValue preroll = 0;                         // how long before its time the data is wanted
+  std::int64_t skips = 0;                        // slices to come in which there is nothing to copy
   std::int32_t mostEdits = 100;  // of the target, before those are joined that continue each other
   bool isDone = false;
 };

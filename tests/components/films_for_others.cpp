@@ -155,7 +155,8 @@ class Here : public Played {
 
 class Elsewhere : public Played {
  public:
-  explicit Elsewhere(const std::string& file) {
+  // The filter for pauses begins anew where sound changes its rate or its channels.
+  explicit Elsewhere(const std::string& file, bool hasPauses = true) {
     int pictures = 0, sounds = 0, english = 0;
     bool hasTitles = false;
     for (const std::string& stream : ffprobe(file, "stream=codec_type:stream_tags=language")) {
@@ -172,7 +173,7 @@ class Elsewhere : public Played {
                  "-enc_time_base 1:90000 -f framecrc times" + number;
     }
     outputs += " -map 0:a:" + std::to_string(english) +
-               " -af aresample=async=1:first_pts=0 -ac 1 -ar 48000 -f s16le sound";
+               (hasPauses ? " -af aresample=async=1:first_pts=0" : "") + " -ac 1 -ar 48000 -f s16le sound";
     if (hasTitles) outputs += " -map 0:s -f srt titles";
     EXPECT_TRUE(ffmpeg("-copyts -i " + file + outputs));
     if (pictures > 0) readPictures("0", side, &pictures_);
@@ -437,7 +438,8 @@ TEST(FilmsForOthers, PlayClipsOfSeveralSourcesOneAfterTheOther) {
   };
   const Source camera{40, 500, "25:-c:v libx264 -preset ultrafast", "48000 -metadata:s:a:0 language=eng"};
   for (const Source& other : {Source{140, 900, "30000/1001:-c:v libx264 -bf 3", "48000"},
-                              Source{140, 900, "25:-c:v libx264 -x264-params cabac=0:ref=5", "48000"}}) {
+                              Source{140, 900, "25:-c:v libx264 -x264-params cabac=0:ref=5", "44100 -ac 1"},
+                              Source{140, 900, "24:-c:v libx264 -bf 0", "48000 -ac 2"}}) {
     SCOPED_TRACE(other.pictures + ' ' + other.sound);
     const std::array<const Source*, 3> sources = {&camera, &other, &camera};
     const Movie film = NewMovie(newMovieActive);
@@ -459,7 +461,7 @@ TEST(FilmsForOthers, PlayClipsOfSeveralSourcesOneAfterTheOther) {
     EXPECT_EQ(ffprobe("saved.mov", "stream=codec_type"), (std::vector<std::string>{"video", "audio"}));
     const MovieIn saved("saved.mov");
     Here here(saved.movie);
-    Elsewhere elsewhere("saved.mov");
+    Elsewhere elsewhere("saved.mov", false);
     for (const double time : {0.5, 1.9, 2.1, 2.9, 3.9, 4.1, 5.9}) {
       const Source& source = *sources[static_cast<std::size_t>(time / 2)];
       for (Played* const player : {static_cast<Played*>(&here), static_cast<Played*>(&elsewhere)}) {

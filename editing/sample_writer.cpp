@@ -1,0 +1,220 @@
+#include "editing/sample_writer.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "editing/parameter_sets.h"
+#include "editing/progress.h"
+#include "editing/sample_times.h"
+#include "editing/shared_data_refs.h"
+#include "kinemo/calls/data_handler.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/calls/media_samples.h"
+#include "kinemo/error_numbers.h"
+#include "kinemo/own_plug_ins/entry_range.h"
+#include "movie/media.h"
+#include "movie/records.h"
+#include "movie/valid.h"
+#include "moviefile/files/missing_data.h"
+
+namespace {
+
+constexpr Size largestBuffer = 0x20000, smallestBuffer = 0x800;
+
+// What the flags of added tables mean is the media handler's own affair: the data is new, and more follows.
+enum : std::int16_t { firstTable = 0x1800, laterTable = 0x5000 };
+
+}  // namespace
+
+void SampleWriter::tellEncoders() { hasSeveralEncoders_ = !hasOneEncoder(from_); }
+
+OSErr SampleWriter::getSamples(std::int32_t first, std::int32_t most, Handle description, TimeValue64* time,
+                               KMSampleTable* table) const {
+  constexpr std::int32_t mostEntries = 1024;  // a larger table would not stay in the processor's cache
+  const ComponentInstance from = (*from_)->handler;
+  std::int32_t index = 0;
+  auto error = static_cast<OSErr>(MediaSampleNumToDecodeTime(from, first, time, nullptr));
+  if (error == noErr)
+    error = static_cast<OSErr>(MediaCopyMutableSampleTable(from, time, nullptr, description, &index, most,
+                                                           nullptr, mostEntries, table));
+  return error == noErr && KMSampleTableGetNumberOfSamples(*table) < 1 ? OSErr{noSuchSample} : error;
+}
+
+// Lets the description say where the samples' data is in the destination.
+OSErr SampleWriter::chooseDataRef(SampleDescriptionHandle description) {
+  if (mode_ == withData) {
+    (*description)->dataRefIndex = std::max<std::int16_t>((*to_)->defaultDataRefIndex, 1);
+    return noErr;
+  }
+  const std::int16_t index = std::max<std::int16_t>((*description)->dataRefIndex, 1);
+  std::int16_t& there = dataRefs_[index];
+  if (there == 0) {
+    if (const OSErr error = shareDataRef((*from_)->handler, index, (*to_)->handler, &there)) return error;
+  }
+  (*description)->dataRefIndex = there;
+  return noErr;
+}
+
+OSErr SampleWriter::placeData(KMSampleTable table) {
+  const std::uint32_t count = KMSampleTableGetNumberOfEntries(table);
+  std::vector<std::int64_t> offsets;
+  for (const KMSampleTableEntry& entry : EntryRange(table)) {
+    offsets.push_back(*place_);
+    *place_ += entry.dataSize;
+  }
+  return KMSampleTableSetEntriesDataOffsets(table, 1, count, count, offsets.data());
+}
+
+OSErr SampleWriter::copyData(std::int16_t fromIndex, SampleDescriptionHandle description,
+                             KMSampleTable table) {
+  if (hasSeveralEncoders_) {
+    auto* const image = reinterpret_cast<ImageDescriptionHandle>(description);
+    const std::string sets = parameterSetsOf(image);
+    if (!sets.empty()) return copyFrames(fromIndex, image, sets, table);
+  }
+  if (place_) return placeData(table);
+  ComponentInstance from = nullptr, to = nullptr;
+  OSErr error = openData(fromIndex, (*description)->dataRefIndex, &from, &to);
+  const std::uint32_t count = KMSampleTableGetNumberOfEntries(table);
+  std::vector<KMSampleTableEntry> entries(count);
+  if (error == noErr) error = KMSampleTableCopyEntries(table, 1, count, entries.data());
+  std::vector<std::int64_t> offsets;
+  for (std::uint32_t i = 0; error == noErr && i < count;) {
+    // Samples that lie side by side are copied at once.
+    const std::int64_t start = entries[i].dataOffset;
+    std::uint32_t size = entries[i].dataSize, next = i + 1;
+    for (; next < count && entries[next].dataOffset == start + size; ++next) {
+      if (std::uint64_t{size} + entries[next].dataSize > std::uint64_t{largestBuffer}) break;
+      size += entries[next].dataSize;
+    }
+    std::int64_t offset = 0;
+    error = copyBytes(from, to, start, size, &offset);
+    for (; error == noErr && i < next; ++i) {
+      offsets.push_back(offset);
+      offset += entries[i].dataSize;
+    }
+  }
+  if (error != noErr) return error;
+  return KMSampleTableSetEntriesDataOffsets(table, 1, count, count, offsets.data());
+}
+
+// Each frame with the parameter sets of its encoder.
+OSErr SampleWriter::copyFrames(std::int16_t fromIndex, ImageDescriptionHandle description,
+                               const std::string& sets, KMSampleTable table) {
+  const auto setsSize = static_cast<std::uint32_t>(sets.size());
+  ComponentInstance from = nullptr, to = nullptr;
+  const std::int16_t toIndex = (*description)->dataRefIndex;
+  OSErr error = place_ ? OSErr{noErr} : openData(fromIndex, toIndex, &from, &to);
+  std::vector<KMSampleTableEntry> entries;
+  for (const KMSampleTableEntry& entry : EntryRange(table)) {
+    if (error != noErr) return error;
+    const std::uint32_t size = entry.dataSize / std::max(entry.numberOfSamples, 1u);
+    entries.push_back(entry);
+    entries.back().dataSize += entry.numberOfSamples * setsSize;
+    for (std::uint32_t i = 0; error == noErr && i < entry.numberOfSamples; ++i) {
+      std::int64_t place = 0;
+      const std::int64_t start = entry.dataOffset + std::int64_t{i} * size;
+      if (place_) {
+        place = *place_;
+        *place_ += size + setsSize;
+      } else {
+        char head[frameHeadSize] = {};
+        const std::uint32_t headSize = std::min(size, static_cast<std::uint32_t>(sizeof head));
+        error = static_cast<OSErr>(DataHScheduleData64(from, head, &start, headSize, 0, nullptr, nullptr));
+        const std::uint32_t before = std::min(placeForParameterSets({head, headSize}, description), size);
+        std::int64_t unused = 0;
+        if (error == noErr && before > 0) error = copyBytes(from, to, start, before, &place);
+        if (error == noErr) error = addBytes(sets, toIndex, before > 0 ? &unused : &place);
+        if (error == noErr) error = copyBytes(from, to, start + before, size - before, &unused);
+      }
+      if (i == 0) entries.back().dataOffset = place;
+    }
+  }
+  return error == noErr ? replaceEntries(table, entries) : error;
+}
+
+OSErr SampleWriter::openData(std::int16_t fromIndex, std::int16_t toIndex, ComponentInstance* from,
+                             ComponentInstance* to) const {
+  auto error = static_cast<OSErr>(MediaGetDataHandler((*from_)->handler, fromIndex, from));
+  if (error == noErr) error = static_cast<OSErr>(MediaGetDataHandler((*to_)->handler, toIndex, to));
+  if (error == noErr) error = static_cast<OSErr>(DataHOpenForRead(*from));
+  return error == noErr ? moveMissingData(to_, toIndex) : error;
+}
+
+OSErr SampleWriter::copyBytes(ComponentInstance from, ComponentInstance to, std::int64_t offset,
+                              std::uint32_t size, std::int64_t* newOffset) {
+  for (Size room = largestBuffer; !Handle{buffer_}; room /= 2) {
+    if (room < smallestBuffer) return memFullErr;
+    buffer_.reset(QRMemNewHandle(room));
+  }
+  const HandleLock lock(buffer_);
+  const auto room = static_cast<std::uint32_t>(QRMemGetHandleSize(buffer_));
+  for (std::uint32_t done = 0; done < size;) {
+    const std::uint32_t part = std::min(size - done, room);
+    const std::int64_t place = offset + done;
+    ComponentResult result = DataHScheduleData64(from, *Handle{buffer_}, &place, part, 0, nullptr, nullptr);
+    if (notImplemented(result) && place <= INT32_MAX) {
+      result = DataHScheduleData(from, *Handle{buffer_}, place, part, 0, nullptr, nullptr);
+    }
+    std::int64_t added = 0;
+    if (result == noErr) result = append(to, buffer_, part, &added);
+    if (result != noErr) return static_cast<OSErr>(result);
+    if (done == 0) *newOffset = added;
+    if (const OSErr error = report(part)) return error;
+    done += part;
+  }
+  return noErr;
+}
+
+OSErr SampleWriter::append(ComponentInstance to, Handle bytes, std::uint32_t size, std::int64_t* offset) {
+  const ComponentResult result = DataHAppend64(to, *bytes, offset, size);
+  if (!notImplemented(result)) return static_cast<OSErr>(result);
+  std::int32_t offset32 = 0;
+  const auto error = static_cast<OSErr>(DataHPutData(to, bytes, 0, &offset32, size));
+  *offset = offset32;
+  return error;
+}
+
+// Data of the destination that the source does not have.
+OSErr SampleWriter::addBytes(const std::string& bytes, std::int16_t index, std::int64_t* place) {
+  const auto size = static_cast<std::uint32_t>(bytes.size());
+  if (place_) {
+    *place = *place_;
+    *place_ += size;
+    return noErr;
+  }
+  OwnedHandle data;
+  OSErr error = QRMemPtrToHand(bytes.data(), data.out(), static_cast<Size>(size));
+  if (error != noErr) return error;
+  const HandleLock lock(data);
+  ComponentInstance to = nullptr;
+  error = static_cast<OSErr>(MediaGetDataHandler((*to_)->handler, index, &to));
+  return error == noErr ? append(to, data, size, place) : error;
+}
+
+OSErr SampleWriter::addTable(SampleDescriptionHandle description, KMSampleTable table, TimeValue64* time) {
+  const std::uint32_t count = KMSampleTableGetNumberOfEntries(table);
+  for (std::uint32_t next = 1; next <= count;) {
+    std::int32_t added = 0;
+    TimeValue64 later = 0;
+    const ComponentResult error =
+        MediaSTAddSampleTable((*to_)->handler, description, hasAdded_ ? laterTable : firstTable,
+                              next == 1 ? time : &later, nullptr, next, count, table, &added);
+    if (error != noErr) return static_cast<OSErr>(error);
+    if (added < 1) return paramErr;
+    next += static_cast<std::uint32_t>(added);
+  }
+  hasAdded_ = true;
+  BumpMediaSeed_priv(to_);
+  return noErr;
+}
+
+// Pasting and adding are operations of the movie that gets something, all others of the one that gives it.
+OSErr SampleWriter::report(std::int64_t amount) const {
+  const Movie to = (*(*to_)->track)->movie, from = (*(*from_)->track)->movie;
+  const std::int16_t operation = (*to)->progress.operation;
+  const bool isOfDestination = operation == progressPaste || operation == progressAddMovieSelection;
+  const Movie reporting = client_.value_or(isOfDestination ? to : from);
+  if (reporting && CallKMProgressProc_priv(reporting, amount) != noErr) return stoppedByProgress;
+  return isMedia(from_) && isMedia(to_) ? OSErr{noErr} : invalidMedia;
+}

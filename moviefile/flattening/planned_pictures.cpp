@@ -1,0 +1,292 @@
+#include "moviefile/flattening/planned_pictures.h"
+
+#include <algorithm>
+#include <numeric>
+#include <utility>
+
+#include "editing/black_h264.h"
+#include "editing/editing.h"
+#include "editing/empty_samples.h"
+#include "editing/parameter_sets.h"
+#include "editing/sample_times.h"
+#include "host/fixed.h"
+#include "host/mirel/owned.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/calls/media_samples.h"
+#include "kinemo/error_numbers.h"
+#include "kinemo/image_descriptions.h"
+#include "kinemo/own_plug_ins/entry_range.h"
+#include "kinemo/sample_table.h"
+#include "movie/edits.h"
+#include "movie/media_samples.h"
+#include "movie/records.h"
+#include "movie/time_scale.h"
+#include "movie/valid.h"
+
+namespace {
+
+// In this scale what nobody is to see takes no time that counts.
+constexpr TimeScale fineScale = 12000;
+// Between two edits, so that nobody who rounds shows what comes behind the first one.
+constexpr TimeValue64 editMargin = 2;
+
+}  // namespace
+
+bool PlannedPictures::canPlan(Track track) {
+  const Media media = (*track)->media;
+  return isMedia(media) && (*media)->mediaType == 'vide' && (*media)->handler &&
+         (*media)->displayEndTime > (*media)->displayStartTime &&
+         std::all_of(trackEdits(track), trackEdits(track) + (*track)->edits.count,
+                     [](const TrackEditEntry& edit) { return edit.mediaTime < 0 || edit.mediaRate >= 0; });
+}
+
+OSErr PlannedPictures::plan() {
+  writer().tellEncoders();
+  OSErr error = findScenes();
+  if (error == noErr) error = refineScale();
+  findGaps();
+  if (error == noErr && longestGap_ > 0) error = planBlack();
+  for (const Scene& scene : scenes_) {
+    if (error == noErr) error = planScene(scene);
+  }
+  if (error == noErr) planDecoding();
+  return error;
+}
+
+OSErr PlannedPictures::findScenes() {
+  const MediaType& media = **source();
+  TimeValue64 start = 0;
+  for (std::int32_t i = 0; i < (*from_)->edits.count; ++i) {
+    const TrackEditEntry entry = trackEdits(from_)[i];
+    const PlayedEdit edit{start,           start + entry.trackDuration,
+                          entry.mediaTime, media.displayEndTime,
+                          entry.mediaRate, movieScale_,
+                          media.timeScale};
+    start = edit.end;
+    if (edit.mediaStart < 0 || edit.start >= edit.end) continue;
+    const auto find = [&](TimeValue64 moment, TimeValue64* appears, TimeValue64* stays) {
+      std::int32_t sample = 0;
+      return shownAt(media.handler, std::max(mediaTimeAt(edit, moment), media.displayStartTime), &sample,
+                     appears, stays);
+    };
+    TimeValue64 first = 0, firstStays = 0, last = 0, lastStays = 0;
+    OSErr error = find(edit.start, &first, &firstStays);
+    if (error == noErr) error = find(edit.end - 1, &last, &lastStays);
+    if (error != noErr) return error;
+    Scene* const before = scenes_.empty() ? nullptr : &scenes_.back();
+    if (before && before->endInMovie() == edit.start && (first == before->last || first == before->end)) {
+      before->last = last;
+      before->end = last + lastStays;
+      before->edits.push_back(edit);
+    } else {
+      scenes_.push_back({first, last, last + lastStays, {edit}});
+    }
+  }
+  return noErr;
+}
+
+OSErr PlannedPictures::refineScale() {
+  const bool isPlain = std::ranges::all_of(scenes_, [](const Scene& scene) {
+    return std::ranges::all_of(
+        scene.edits, [](const PlayedEdit& edit) { return edit.rate == 0 || edit.rate == fixedOne; });
+  });
+  if (scenes_.empty() || scale_ >= fineScale ||
+      (isPlain && scenes_.size() == 1 && scenes_[0].first <= (*source())->displayStartTime))
+    return noErr;
+  // Files have 32 bits for the times of a media.
+  const TimeScale finer = (fineScale + scale_ - 1) / scale_ * scale_;
+  if (convertedToScale(scenes_.back().endInMovie(), movieScale_, finer) >= INT32_MAX) return noErr;
+  scale_ = finer;
+  return SetMediaTimeScale_priv(target(), finer);
+}
+
+void PlannedPictures::findGaps() {
+  for (std::size_t i = 1; i < scenes_.size(); ++i) {
+    const TimeValue64 gap = scenes_[i].startInMovie() - scenes_[i - 1].endInMovie();
+    if (gap == 0) continue;
+    const TimeValue64 length = std::max<TimeValue64>(convertedToScale(gap, movieScale_, scale_), 1);
+    shortestGap_ = longestGap_ == 0 ? length : std::min(shortestGap_, length);
+    longestGap_ = std::max(longestGap_, length);
+  }
+}
+
+// Behind a picture there may be others, which are seen in its gaps: so nothing plays there. But other programs show the
+// beginning of the media then: a black picture.
+OSErr PlannedPictures::planBlack() {
+  OSErr error = noErr;
+  Run black{0, 0, "", OwnedHandle(QRMemNewHandle(0, &error)), false};
+  if (error == noErr)
+    error = GetMediaSampleDescription_priv(
+        source(), 1, reinterpret_cast<SampleDescriptionHandle>(Handle{black.description}));
+  if (error != noErr || QRMemGetHandleSize(black.description) < Size{sizeof(ImageDescription)}) return error;
+  const auto description = reinterpret_cast<ImageDescriptionHandle>(Handle{black.description});
+  std::int64_t size = 0;
+  if (MediaSTGetSizeOfSamples64((*source())->handler, 1, 1, &size) != noErr || size <= 0 || size > INT32_MAX)
+    return noErr;
+  black.made = blackPictureOf(description, static_cast<std::size_t>(size));
+  if (black.made.empty()) return noErr;
+  if (!hasOneEncoder(source())) black.made = parameterSetsOf(description) + black.made;
+  runs_.push_back(std::move(black));
+  times_.push_back({0, 0});
+  end_ = longestGap_;
+  return noErr;
+}
+
+// --- What is seen when
+
+OSErr PlannedPictures::getNeeded(const Scene& scene, std::int32_t* first, std::int32_t* last) const {
+  const ComponentInstance handler = (*source())->handler;
+  const TimeValue64 length = scene.last + 1 - scene.first;
+  TimeValue64 start = 0, duration = 0;
+  auto error = static_cast<OSErr>(MediaSTDisplayTimeRangeToCopyBoundaryDecodeTimeRange(
+      handler, &scene.first, &length, &start, &duration));
+  const auto find = [&](TimeValue64 time, std::int32_t* sample) {
+    return static_cast<OSErr>(MediaMediaDecodeTimeToSampleNum(handler, &time, sample, nullptr, nullptr));
+  };
+  if (error == noErr) error = find(start, first);
+  return error == noErr ? find(start + duration - 1, last) : error;
+}
+
+OSErr PlannedPictures::getTimes(std::int32_t first, std::int32_t last,
+                                std::vector<TimeValue64>* shown) const {
+  while (first <= last) {
+    TimeValue64 time = 0;
+    Owned<KMSampleTable> table;
+    if (const OSErr error = writer().getSamples(first, last - first + 1, nullptr, &time, table.out()))
+      return error;
+    for (const KMSampleTableEntry& entry : EntryRange(table)) {
+      for (std::uint32_t i = 0; i < entry.numberOfSamples && first <= last; ++i, ++first) {
+        shown->push_back(time + entry.displayOffset);
+        time += entry.decodeDuration;
+      }
+    }
+  }
+  return noErr;
+}
+
+OSErr PlannedPictures::planScene(const Scene& scene) {
+  std::int32_t first = 0, last = 0;
+  std::vector<TimeValue64> shown;
+  OSErr error = getNeeded(scene, &first, &last);
+  if (error == noErr && times_.size() + static_cast<std::size_t>(last - first) > mostSamples) return tooLarge;
+  if (error == noErr) error = getTimes(first, last, &shown);
+  const std::size_t runsBefore = runs_.size();
+  if (error == noErr && !edits_.empty()) error = planBreak(first);
+  if (error != noErr) return error;
+  const bool hasBreak = runs_.size() > runsBefore;
+
+  std::vector<std::size_t> order(shown.size());
+  std::iota(order.begin(), order.end(), 0U);
+  const auto timeOf = [&](std::size_t sample) { return shown[sample]; };
+  std::ranges::stable_sort(order, {}, timeOf);
+  const auto firstSeen = std::ranges::lower_bound(order, scene.first, {}, timeOf),
+             behind = std::ranges::upper_bound(order, scene.last, {}, timeOf);
+  std::vector<TimeValue64> there(shown.size());
+  for (auto each = order.begin(); each != firstSeen; ++each) there[*each] = hide();
+  if (hidesLast_ || edits_.empty() || edits_.back().end != scene.startInMovie())
+    beginEdit(scene.startInMovie());
+  showPictures(scene, shown, {firstSeen, behind}, &there);
+  for (auto each = behind; each != order.end(); ++each) there[*each] = hide();
+
+  runs_.push_back({times_.size(), first, "", OwnedHandle(), hasBreak});
+  // Each is decoded when one is shown.
+  std::vector<TimeValue64> sorted = there;
+  std::ranges::sort(sorted);
+  for (std::size_t i = 0; i < there.size(); ++i) times_.push_back({sorted[i], there[i]});
+  return noErr;
+}
+
+TimeValue64 PlannedPictures::hide() {
+  if (!hidesLast_ && end_ > 0) end_ += editMargin;
+  hidesLast_ = true;
+  return end_++;
+}
+
+void PlannedPictures::beginEdit(TimeValue64 start) {
+  if (!hidesLast_ && end_ > 0) end_ += editMargin;
+  hidesLast_ = false;
+  edits_.push_back({start, start, end_});
+}
+
+// Each picture begins at the same moment of the movie as before, and within that as exactly as it did.
+void PlannedPictures::showPictures(const Scene& scene, const std::vector<TimeValue64>& shown,
+                                   std::span<const std::size_t> order, std::vector<TimeValue64>* there) {
+  Edit& edit = edits_.back();
+  auto played = scene.edits.begin();
+  TimeValue64 earliest = inMedia(edit, scene.startInMovie());
+  for (std::size_t i = 0; i < order.size(); ++i) {
+    const TimeValue64 appears = shown[order[i]];
+    const TimeValue64 next = i + 1 < order.size() ? std::max(shown[order[i + 1]], appears + 1) : scene.end;
+    const auto firstMoment = [&] { return momentsOf(*played, {appears, next}).first; };
+    while (firstMoment() >= played->end && played + 1 != scene.edits.end()) ++played;
+    const TimeValue64 moment = firstMoment();
+    const TimeValue64 exact =
+        inMedia(edit, played->start) + retimed(std::max<TimeValue64>(appears - played->mediaStart, 0),
+                                               played->mediaScale, scale_,
+                                               played->rate == 0 ? fixedOne : played->rate);
+    const TimeValue64 latest = inMedia(edit, moment);
+    const TimeValue64 behindLastMoment = moment > played->start ? inMedia(edit, moment - 1) + 1 : latest;
+    const TimeValue64 time = std::max(std::min(std::max(exact, behindLastMoment), latest), earliest);
+    (*there)[order[i]] = time;
+    earliest = time + 1;
+  }
+  edit.end = scene.endInMovie();
+  end_ = std::max(inMedia(edit, edit.end), earliest);
+}
+
+// A clip of H.264 need not begin with a picture that lets decoders forget those before it: then others put the pictures
+// around the cut into a wrong order, and show the next ones late. So a black one that does comes in front of it.
+OSErr PlannedPictures::planBreak(std::int32_t first) {
+  if (!(*source())->hasDisplayOffsets) return noErr;
+  OSErr error = noErr;
+  TimeValue64 time = 0;
+  Size size = 0;
+  Run cut{times_.size(), 0, "", OwnedHandle(QRMemNewHandle(0, &error)), false};
+  const auto description = reinterpret_cast<ImageDescriptionHandle>(Handle{cut.description});
+  const auto read = [&](void* data, Size room) {
+    return GetMediaSample2_priv(source(), data, room, &size, time, nullptr, nullptr, nullptr,
+                                reinterpret_cast<SampleDescriptionHandle>(description), nullptr, 1, nullptr,
+                                nullptr);
+  };
+  constexpr Size largest = 1 << 26;  // damaged films claim more
+  if (error != noErr) return error;
+  if (MediaSampleNumToDecodeTime((*source())->handler, first, &time, nullptr) != noErr ||
+      read(nullptr, 0) != noErr || (*description)->codec != 'avc1' || size <= 0 || size > largest)
+    return noErr;
+  OwnedHandle settings;
+  std::string frame(static_cast<std::size_t>(size), '\0');
+  if (GetImageDescriptionExtension(description, settings.out(), 'avcC', 1) != noErr ||
+      read(frame.data(), size) != noErr)
+    return noErr;
+  const std::string_view known(*Handle{settings}, static_cast<std::size_t>(QRMemGetHandleSize(settings)));
+  constexpr std::uint32_t number = 98;  // the one for gaps may come before it
+  if (!beginsAnewInH264(frame, known)) cut.made = blackPictureOfH264(known, number);
+  if (cut.made.empty()) return noErr;
+  if (!hasOneEncoder(source())) cut.made = parameterSetsOf(description) + cut.made;
+  runs_.push_back(std::move(cut));
+  const TimeValue64 shown = hide();
+  times_.push_back({shown, shown});
+  return noErr;
+}
+
+// --- When it is decoded
+
+// Others count from the first picture that an edit decodes, and not from the one that it shows first. So the time between
+// these is the same for all edits: the longest that one needs.
+void PlannedPictures::planDecoding() {
+  if (times_.empty()) return;
+  TimeValue64 lead = 0;
+  for (const Times& each : times_) lead = std::max(lead, each.decoded - each.shown);
+  // The black picture has to appear within each gap, however others round.
+  if (longestGap_ > 0) lead = std::min(lead, shortestGap_ * 7 / 8);
+  TimeValue64 next = INT64_MAX;
+  for (auto each = times_.rbegin(); each != times_.rend(); ++each)
+    next = each->decoded = std::min({each->decoded - lead, each->shown, next - 1});
+  // The media begins with the first one.
+  for (Times& each : times_) {
+    each.decoded -= next;
+    each.shown -= next;
+  }
+  for (Edit& edit : edits_) edit.mediaTime -= next;
+  end_ = std::max(end_ - lead - next, times_.back().decoded + 1);
+}

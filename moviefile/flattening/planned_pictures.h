@@ -1,0 +1,44 @@
+// What decoders need and nobody is to see, as in front of a cut between key frames, takes a moment that hardly anybody
+// notices who knows no edits at all.
+#pragma once
+
+#include <span>
+
+#include "movie/shown_moments.h"
+#include "moviefile/flattening/planned_track.h"
+
+class PlannedPictures : public PlannedTrack {
+ public:
+  using PlannedTrack::PlannedTrack;
+  // Nothing else turns pictures round.
+  static bool canPlan(Track track);
+  [[nodiscard]] OSErr plan() override;
+
+ private:
+  // Pictures that follow each other in the source too, whatever edits play them.
+  struct Scene {
+    TimeValue64 first, last,
+        end;  // in the source: when the first one appears, the last one, and the next one
+    std::vector<PlayedEdit> edits;
+    TimeValue64 startInMovie() const { return edits.front().start; }
+    TimeValue64 endInMovie() const { return edits.back().end; }
+  };
+
+  [[nodiscard]] OSErr findScenes();
+  [[nodiscard]] OSErr refineScale();
+  void findGaps();
+  [[nodiscard]] OSErr planBlack();
+  [[nodiscard]] OSErr planScene(const Scene& scene);
+  [[nodiscard]] OSErr planBreak(std::int32_t first);
+  [[nodiscard]] OSErr getNeeded(const Scene& scene, std::int32_t* first, std::int32_t* last) const;
+  [[nodiscard]] OSErr getTimes(std::int32_t first, std::int32_t last, std::vector<TimeValue64>* shown) const;
+  void showPictures(const Scene& scene, const std::vector<TimeValue64>& shown,
+                    std::span<const std::size_t> order, std::vector<TimeValue64>* there);
+  TimeValue64 hide();
+  void beginEdit(TimeValue64 start);
+  void planDecoding();
+
+  std::vector<Scene> scenes_;
+  TimeValue64 shortestGap_ = 0, longestGap_ = 0;  // between scenes, in the new media; 0: there is none
+  bool hidesLast_ = false;                        // the last sample that is planned is not seen
+};

@@ -1,0 +1,143 @@
+#include "moviefile/flattening/planned_track.h"
+
+#include <algorithm>
+
+#include "editing/edit_list.h"
+#include "editing/sample_times.h"
+#include "host/fixed.h"
+#include "host/mirel/owned.h"
+#include "kinemo/error_numbers.h"
+#include "kinemo/media_samples.h"
+#include "kinemo/own_plug_ins/entry_range.h"
+#include "kinemo/sample_table.h"
+#include "movie/records.h"
+#include "movie/shown_moments.h"
+#include "movie/valid.h"
+
+PlannedTrack::PlannedTrack(Track from, Track to, SampleWriter* writer)
+    : from_(from),
+      to_(to),
+      movieScale_((*(*to)->movie)->timeScale),
+      scale_((*(*to)->media)->timeScale),
+      writer_(writer) {}
+
+Media PlannedTrack::source() const { return (*from_)->media; }
+Media PlannedTrack::target() const { return (*to_)->media; }
+
+TimeValue64 PlannedTrack::inMedia(const Edit& edit, TimeValue64 moment) const {
+  return edit.mediaTime + playedDuration(moment - edit.start, movieScale_, scale_, fixedOne);
+}
+
+OSErr PlannedTrack::writeUntil(TimeValue64 time) {
+  const auto behind = std::ranges::lower_bound(edits_, time, {}, &Edit::start);
+  if (behind == edits_.begin()) return noErr;
+  const Edit& edit = behind[-1];
+  const bool isAll = behind == edits_.end() && time >= edit.end;
+  const TimeValue64 limit = isAll ? INT64_MAX : inMedia(edit, std::min(time, edit.end));
+  while (written_ < times_.size() && times_[written_].decoded < limit) {
+    while (run_ + 1 < runs_.size() && runs_[run_ + 1].begin <= written_) ++run_;
+    const Run& run = runs_[run_];
+    const std::size_t runEnd = run_ + 1 < runs_.size() ? runs_[run_ + 1].begin : times_.size();
+    std::size_t end = written_ + 1;
+    while (end < runEnd && times_[end].decoded < limit) ++end;
+    if (const OSErr error = run.made.empty() ? copy(run, end) : writeMade(run, end)) return error;
+  }
+  return noErr;
+}
+
+OSErr PlannedTrack::finish() {
+  OSErr error = noErr;
+  for (const Edit& edit : edits_) {
+    if (error == noErr)
+      error = InsertIntoTrack_priv(to_, static_cast<TimeValue>(edit.start),
+                                   static_cast<TimeValue>(edit.end - edit.start), edit.mediaTime, fixedOne);
+  }
+  const TimeValue length = (*to_)->duration, duration = (*from_)->duration;
+  return error == noErr && length < duration
+             ? InsertIntoTrack_priv(to_, length, duration - length, -1, fixedOne)
+             : error;
+}
+
+// The next samples, each by itself, get their times.
+OSErr PlannedTrack::add(const Run& run, SampleDescriptionHandle description,
+                        std::vector<KMSampleTableEntry> samples) {
+  std::vector<KMSampleTableEntry> entries;
+  for (KMSampleTableEntry& each : samples) {
+    const auto [decoded, shown] = times_[written_];
+    if (run.buildsOnLast && written_ == run.begin) each.sampleFlags = sampleIsNotSync;
+    ++written_;
+    each.decodeDuration = (written_ < times_.size() ? times_[written_].decoded : end_) - decoded;
+    each.displayOffset = shown - decoded;
+    each.numberOfSamples = 1;
+    KMSampleTableEntry* const last = entries.empty() ? nullptr : &entries.back();
+    const bool goesOn = last && last->decodeDuration == each.decodeDuration &&
+                        last->displayOffset == each.displayOffset && last->sampleFlags == each.sampleFlags &&
+                        last->dataSize == each.dataSize * last->numberOfSamples &&
+                        last->dataOffset + last->dataSize == each.dataOffset;
+    if (goesOn) {
+      last->dataSize += each.dataSize;
+      ++last->numberOfSamples;
+    } else {
+      entries.push_back(each);
+    }
+  }
+  Owned<KMSampleTable> table;
+  OSErr error = KMSampleTableCreateMutable(nullptr, scale_, nullptr, table.out());
+  if (error == noErr) error = replaceEntries(table, entries);
+  TimeValue64 time = 0;
+  if (error == noErr) error = writer_->addTable(description, table, &time);
+  // A client who heard of the progress has disposed of it.
+  return error == noErr && !isMedia((*to_)->media) ? OSErr{invalidMedia} : error;
+}
+
+OSErr PlannedTrack::writeMade(const Run& run, std::size_t end) {
+  const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{run.description});
+  KMSampleTableEntry sample{};
+  sample.dataSize = static_cast<std::uint32_t>(run.made.size());
+  OSErr error = writer_->chooseDataRef(description);
+  if (error == noErr) error = writer_->addBytes(run.made, (*description)->dataRefIndex, &sample.dataOffset);
+  return error == noErr ? add(run, description, std::vector(end - written_, sample)) : error;
+}
+
+OSErr PlannedTrack::copy(const Run& run, std::size_t end) {
+  while (written_ < end) {
+    const std::size_t before = written_;
+    if (const OSErr error = copySome(run, end)) return error;
+    if (written_ == before) return noSuchSample;
+  }
+  return noErr;
+}
+
+// Data that the film has already is not copied again.
+OSErr PlannedTrack::copySome(const Run& run, std::size_t end) {
+  const std::int32_t first = run.first + static_cast<std::int32_t>(written_ - run.begin);
+  const bool isThere = places_.contains(first);
+  std::int32_t most = 1;
+  while (written_ + static_cast<std::size_t>(most) < end && places_.contains(first + most) == isThere) ++most;
+
+  OSErr error = noErr;
+  const OwnedHandle owned(QRMemNewHandle(0, &error));
+  Owned<KMSampleTable> table;
+  TimeValue64 time = 0;
+  if (error == noErr) error = writer_->getSamples(first, most, owned, &time, table.out());
+  if (error != noErr) return error;
+  const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{owned});
+  const std::int16_t fromIndex = std::max<std::int16_t>((*description)->dataRefIndex, 1);
+  error = writer_->chooseDataRef(description);
+  if (error == noErr && !isThere) error = writer_->copyData(fromIndex, description, table);
+  if (error != noErr) return error;
+  std::vector<KMSampleTableEntry> samples;
+  for (const KMSampleTableEntry& entry : EntryRange(table)) {
+    const std::uint32_t size = entry.dataSize / std::max(entry.numberOfSamples, 1U);
+    for (std::uint32_t i = 0; i < entry.numberOfSamples && static_cast<std::int32_t>(samples.size()) < most;
+         ++i) {
+      const std::int32_t number = first + static_cast<std::int32_t>(samples.size());
+      const auto [place, isNew] =
+          places_.try_emplace(number, entry.dataOffset + std::int64_t{i} * size, size);
+      samples.push_back(entry);
+      samples.back().dataOffset = place->second.offset;
+      samples.back().dataSize = place->second.size;
+    }
+  }
+  return add(run, description, std::move(samples));
+}

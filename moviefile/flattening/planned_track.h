@@ -1,0 +1,82 @@
+// A track of a flat film. Other programs know edits only in part: so the times of the samples say when each one is seen or
+// heard, and one edit plays as many of them as can be.
+//
+// First all is planned, in planned_pictures.h or planned_sound.h. Then it is written piece by piece, so that what plays
+// together lies together.
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "editing/sample_writer.h"
+#include "host/memory.h"
+#include "kinemo/types.h"
+
+class PlannedTrack {
+ public:
+  // Both tracks have media, between which the writer copies.
+  PlannedTrack(Track from, Track to, SampleWriter* writer);
+  virtual ~PlannedTrack() = default;
+  PlannedTrack(const PlannedTrack&) = delete;
+  PlannedTrack& operator=(const PlannedTrack&) = delete;
+
+  // tooLarge for damaged films, which claim to have any number of samples, and for many cuts in one that has hardly any
+  // key frames. Nothing is written then.
+  [[nodiscard]] virtual OSErr plan() = 0;
+  static constexpr OSErr tooLarge = 1;
+  // What plays before a time of the movie, as far as it is not written yet.
+  [[nodiscard]] OSErr writeUntil(TimeValue64 time);
+  // Lets the new track play it.
+  [[nodiscard]] OSErr finish();
+
+ protected:
+  // Samples in the order of decoding: those of the source from a number on, or some that are made here.
+  struct Run {
+    std::size_t begin;  // in all samples
+    std::int32_t first = 0;
+    std::string made;  // each of them
+    OwnedHandle description;
+    bool buildsOnLast = false;  // though it begins with a key frame
+  };
+  // Of a sample, in the new media.
+  struct Times {
+    TimeValue64 decoded, shown;
+  };
+  // An edit of the new track.
+  struct Edit {
+    TimeValue64 start, end;  // in the movie
+    TimeValue64 mediaTime;
+  };
+
+  static constexpr std::size_t mostSamples = 1 << 22;
+
+  Media source() const;
+  Media target() const;
+  TimeValue64 inMedia(const Edit& edit, TimeValue64 moment) const;
+
+  const Track from_, to_;
+  SampleWriter& writer() const { return *writer_; }
+  const TimeScale movieScale_;
+  TimeScale scale_;
+  std::vector<Run> runs_;
+  std::vector<Times> times_;  // of all samples
+  std::vector<Edit> edits_;
+  TimeValue64 end_ = 0;  // of the new media
+
+ private:
+  struct Place {
+    std::int64_t offset;
+    std::uint32_t size;
+  };
+
+  [[nodiscard]] OSErr writeMade(const Run& run, std::size_t end);
+  [[nodiscard]] OSErr copy(const Run& run, std::size_t end);
+  [[nodiscard]] OSErr copySome(const Run& run, std::size_t end);
+  [[nodiscard]] OSErr add(const Run& run, SampleDescriptionHandle description,
+                          std::vector<KMSampleTableEntry> samples);
+
+  SampleWriter* const writer_;
+  std::size_t written_ = 0, run_ = 0;
+  std::map<std::int32_t, Place> places_;  // of samples of the source that the film has already
+};
