@@ -215,7 +215,7 @@ Place placeOf(Handle dataRef, OSType type) {
 
 // --- Deciding
 
-bool canReach(const Rules& rules, const Place& from, Place to) {
+bool canReach(const Rules& rules, const Place& from, const Place& to) {
   using enum Whereabouts;
   if (rules.zone & noLocalZone && to.where == local) return false;
   if (rules.zone & noRemoteZone && to.where == remote) return false;
@@ -228,8 +228,7 @@ bool canReach(const Rules& rules, const Place& from, Place to) {
   if (rules.noLocalToRemote && to.where == remote && (from.where == memory || from.where == local)) {
     return false;
   }
-  // What is in memory counts as being where its movie is.
-  if (to.where == memory) to.where = from.where;
+  // What is in memory is no other file: texts are there when they are opened as films.
   const bool staysLocal = from.where == local && to.where == local;
   return !rules.noLocalToLocal || !staysLocal || (!from.path.empty() && from.path == to.path);
 }

@@ -70,6 +70,7 @@ TEST(SecurityPolicy, DecidesByWhereThingsAre) {
       {'ltol', 1, here, here, true},
       {'ltol', 1, here, beside, false},
       {'ltol', 1, site, here, true},
+      {'ltol', 1, here, memory, true},
       {'site', 1, site, sameSite, true},
       {'site', 1, site, otherSite, false},
       {'site', 1, here, site, true},
