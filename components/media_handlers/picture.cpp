@@ -276,6 +276,17 @@ OSErr Picture::createOver(std::int16_t width, std::int16_t height, void* pixels,
   return KMNewGWorldFromPtr(&world_, 32, &bounds, nullptr, nullptr, 0, pixels, rowBytes);
 }
 
+OSErr Picture::show(VIPixelBufferRef buffer) {
+  part.reset();
+  isCutOut = false;
+  removePixels();
+  const Rect bounds{0, 0, cut(VIPixelBufferGetHeight(buffer)), cut(VIPixelBufferGetWidth(buffer))};
+  buffer_ = Owned<VIPixelBufferRef>::retained(buffer);
+  return KMNewGWorldFromPtr(&world_, VIPixelBufferGetPixelFormatType(buffer), &bounds, nullptr, nullptr, 0,
+                            VIPixelBufferGetBaseAddress(buffer),
+                            static_cast<std::int32_t>(VIPixelBufferGetBytesPerRow(buffer)));
+}
+
 OSErr Picture::create(std::int16_t width, std::int16_t height, OSType format) {
   part.reset();
   isCutOut = false;
@@ -307,6 +318,7 @@ void Picture::removePixels() {
   if (world_ && !isBorrowed_) DisposeGWorld(world_);
   world_ = nullptr;
   ownsPixels_ = isBorrowed_ = false;
+  buffer_.reset();
 }
 
 void Picture::borrow(const Picture& owner) {
@@ -319,6 +331,7 @@ void Picture::takePixelsOf(Picture* owner) {
   removePixels();
   world_ = std::exchange(owner->world_, nullptr);
   ownsPixels_ = std::exchange(owner->ownsPixels_, false);
+  buffer_ = std::move(owner->buffer_);
 }
 
 Rect Picture::bounds() const { return (*GetPortPixMap(world_))->bounds; }

@@ -8,6 +8,8 @@
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/worlds.h"
 #include "host/matrix.h"
+#include "host/mirel/owned.h"
+#include "host/pixel_buffers.h"
 #include "kinemo/alpha_modes.h"
 
 class Picture;
@@ -51,6 +53,8 @@ class Picture {
   // Over pixels that somebody else keeps.
   [[nodiscard]] OSErr createOver(std::int16_t width, std::int16_t height, void* pixels,
                                  std::int32_t rowBytes);
+  // The buffer's pixels, as long as the picture shows them.
+  [[nodiscard]] OSErr show(VIPixelBufferRef buffer);
   void clear();
 
   // Shows the other one's pixels, which must stay for as long. That one can hand them over instead.
@@ -83,5 +87,6 @@ class Picture {
 
   GWorldPtr world_ = nullptr;
   bool ownsPixels_ = false, isBorrowed_ = false;
+  Owned<VIPixelBufferRef> buffer_;  // whose pixels these are, if any
   mutable std::unique_ptr<Parts> parts_;
 };

@@ -12,6 +12,7 @@
 #include "kinemo/errors.h"
 #include "kinemo/image_descriptions.h"
 #include "kinemo/own_plug_ins/missing_pixels.h"
+#include "kinemo/sequence_parameters.h"
 #include "render.h"
 
 namespace {
@@ -27,6 +28,8 @@ constexpr std::uint64_t longestTurn = 50'000'000, longestStandstill = 250'000'00
 // The frame itself may be all right: it is tried once more.
 bool comesAgain(OSErr error) { return error == dataStillArriving || error == memFullErr; }
 
+}  // namespace
+
 // Frames of one run may lie in several files, and each may state its length: the codec goes on all the same.
 bool describeSameImages(Handle a, Handle b) {
   constexpr Size head = sizeof(ImageDescription);
@@ -40,26 +43,33 @@ bool describeSameImages(Handle a, Handle b) {
   return std::memcmp(&first, &second, head) == 0 && std::equal(*a + head, *a + size, *b + head);
 }
 
-}  // namespace
-
 std::int64_t VideoDecoder::timeOf(std::int64_t sample) const {
   return handler_.samples().displayTimeOf(sample);
 }
 
 OSErr VideoDecoder::render(const ShownSample& shown, Picture* picture) {
   const std::int64_t sample = shown.number;
+  const bool plays = shown.canComeLater && handler_.display.rate > 0;
+  if (picture == &handler_.display.picture && usesUpcoming(shown, plays)) {
+    if (takeUpcoming(shown, plays, picture)) return noErr;
+    if (shown.canComeLater && !isBetterHere(sample)) {
+      handler_.display.isDecoding = true;
+      return dataStillArriving;
+    }
+  }
   const bool isThere = findKept(sample) != kept_.end() || (last_.sample == sample && last_.hasPicture);
   if (!isThere) {
     goTo(sample);
     if (const OSErr error = decodeUpTo(shown)) {
       if (!shown.canComeLater || !isLatestWanted(sample)) return error;
       takenAt_ = HostNanoseconds();
+      latest_ = last_.sample;
       return picture->copy(last_.picture);
     }
   }
   takenAt_ = HostNanoseconds();
   const bool goesOn = !goesBackTo(sample);
-  wanted_ = sample;
+  wanted_ = latest_ = sample;
   const auto kept = findKept(sample);
   const OSErr error = hand(kept != kept_.end() ? *kept : last_, picture);
   if (goesOn) dropUnneeded();
@@ -80,10 +90,15 @@ bool VideoDecoder::isLatestWanted(std::int64_t wanted) const {
          (display.sample == 0 || distance(last_.sample) < distance(display.sample));
 }
 
+bool VideoDecoder::goesOnTo(std::int64_t sample) const {
+  const std::int64_t start = handler_.samples().decodingStart(sample, timeOf(sample));
+  return start_ != 0 && start_ <= start && next_ >= start && next_ <= sample;
+}
+
 // Goes on where that leads to the sample, or begins at a key frame.
 void VideoDecoder::goTo(std::int64_t sample) {
+  if (goesOnTo(sample)) return;
   const std::int64_t start = handler_.samples().decodingStart(sample, timeOf(sample));
-  if (start_ != 0 && start_ <= start && next_ >= start && next_ <= sample) return;
   // Codecs keep frames for those that build on them, and would take some of the other place for those of this
   // one.
   const bool othersBuildOnIt = handler_.samples().syncSampleAtOrBehind(start + 1) != start + 1;
@@ -178,6 +193,13 @@ OSErr VideoDecoder::begin(Handle description) {
 }
 
 void VideoDecoder::forget() {
+  upcoming_.end();
+  codec_ = nullptr;
+  cannotDecodeAhead_ = false;
+  forgetOwn();
+}
+
+void VideoDecoder::forgetOwn() {
   if (sequence_) CDSequenceEnd(std::exchange(sequence_, nullptr));
   description_.reset();
   endLoan(&last_.picture);
@@ -187,6 +209,55 @@ void VideoDecoder::forget() {
   last_.picture.clear();
   last_.hasPicture = true;
   start_ = next_ = last_.sample = wanted_ = 0;
+}
+
+// --- Pictures that the codec makes before their time
+
+bool VideoDecoder::usesUpcoming(const ShownSample& shown, bool plays) {
+  const std::int64_t sample = shown.number;
+  if (upcoming_.leadTo(sample)) return plays || !upcoming_.lack(sample);
+  noteCodec();
+  if (plays && codec_ && !cannotDecodeAhead_ && handler_.display.format == 32) {
+    if (upcoming_.begin(codec_, handler_.samples().decodingStart(sample, timeOf(sample)))) return true;
+    cannotDecodeAhead_ = true;
+  }
+  upcoming_.end();
+  return false;
+}
+
+// Smaller films need no more than this thread has.
+void VideoDecoder::noteCodec() {
+  constexpr int mostPixels = 1920 * 1200;
+  ComponentInstance codec = nullptr;
+  if (!sequence_ || !description_ || ICMSequenceGetInfo(sequence_, sequenceCodec, &codec) != noErr || !codec)
+    return;
+  const ImageDescription& image = **reinterpret_cast<ImageDescriptionHandle>(Handle{description_});
+  const bool isLarge = image.width * image.height > mostPixels;
+  ComponentDescription component{};
+  const OSErr error = GetComponentInfo(Word(codec).to<Component>(), &component, nullptr);
+  codec_ = isLarge && error == noErr ? Word(component.flagsMask).to<Component>() : nullptr;
+}
+
+// The codec begins at a key frame. Where that is far, a film that keeps up here goes on until it comes.
+bool VideoDecoder::isBetterHere(std::int64_t sample) const {
+  constexpr std::int64_t shortWay = 64, mostBehind = 4;
+  return goesOnTo(sample) && sample - start_ >= shortWay && sample - next_ < mostBehind;
+}
+
+bool VideoDecoder::takeUpcoming(const ShownSample& shown, bool plays, Picture* picture) {
+  const std::int64_t sample = shown.number;
+  if (shown.canComeLater) {
+    latest_ = upcoming_.take(sample, plays, picture);
+  } else {
+    latest_ = upcoming_.takeNow(sample, picture) ? sample : 0;
+    if (latest_ == 0) upcoming_.end();
+  }
+  if (latest_ == 0) return false;
+  handler_.display.isDecoding = latest_ != sample;
+  forgetOwn();
+  wanted_ = sample;
+  takenAt_ = HostNanoseconds();
+  return true;
 }
 
 // --- Frames that were made on the way

@@ -9,8 +9,12 @@
 #include "host/memory.h"
 #include "kinemo/image_sequences.h"
 #include "picture.h"
+#include "upcoming_pictures.h"
 
 struct MediaHandler;
+
+// Whether a codec can go on with frames of the other description.
+bool describeSameImages(Handle a, Handle b);
 
 class VideoDecoder {
  public:
@@ -24,8 +28,8 @@ class VideoDecoder {
   // dataStillArriving, and the next call goes on. A film that plays gets the latest picture on the way there
   // when it has stood still for long.
   [[nodiscard]] OSErr render(const ShownSample& shown, Picture* picture);
-  // The sample that was decompressed last.
-  std::int64_t latest() const { return last_.sample; }
+  // The sample whose picture was given last, also in place of another one.
+  std::int64_t latest() const { return latest_; }
   // The samples are other ones now. New ones behind the last change nothing.
   void forget();
 
@@ -39,6 +43,15 @@ class VideoDecoder {
   };
   using Frames = std::list<Frame>;
 
+  // A large film that plays needs a codec that decodes ahead.
+  bool usesUpcoming(const ShownSample& shown, bool plays);
+  void noteCodec();
+  // False: there is no new one.
+  bool takeUpcoming(const ShownSample& shown, bool plays, Picture* picture);
+  bool isBetterHere(std::int64_t sample) const;
+  void forgetOwn();
+
+  bool goesOnTo(std::int64_t sample) const;
   void goTo(std::int64_t sample);
   [[nodiscard]] OSErr decodeUpTo(const ShownSample& wanted);
   bool goesBackTo(std::int64_t sample) const;
@@ -69,8 +82,13 @@ class VideoDecoder {
   std::int64_t start_ = 0,
                next_ = 0;  // what was decompressed without a break, and where it goes on; 0: nothing
   Frame last_;
+  std::int64_t latest_ = 0;    // the one whose picture was given last
   std::int64_t wanted_ = 0;    // the last one that was asked for
   std::uint64_t takenAt_ = 0;  // when somebody got the last picture
   Frames kept_;                // from the way to the last one
   std::list<Picture> spare_;   // the memory of some that have gone
+
+  UpcomingPictures upcoming_{handler_};
+  Component codec_ = nullptr;       // that has made the pictures here
+  bool cannotDecodeAhead_ = false;  // it has said so
 };

@@ -29,6 +29,13 @@ std::span<const std::uint8_t> findSettings(std::span<const std::uint8_t> bytes) 
 
 }  // namespace
 
+bool fill(AVPacket* packet, const void* data, int size) {
+  av_packet_unref(packet);
+  if (av_new_packet(packet, size) < 0) return false;
+  std::memcpy(packet->data, data, static_cast<std::size_t>(size));
+  return true;
+}
+
 OSErr Decoder::open(AVCodecID codec, std::span<const std::uint8_t> settings,
                     void (*prepare)(AVCodecContext*, void*), void* refCon) {
   const AVCodec* const found = avcodec_find_decoder(codec);
@@ -46,13 +53,6 @@ OSErr Decoder::open(AVCodecID codec, std::span<const std::uint8_t> settings,
   if (avcodec_open2(context_.get(), found, nullptr) >= 0) return noErr;
   context_.reset();
   return paramErr;
-}
-
-bool Decoder::send(const void* data, int size) {
-  av_packet_unref(packet_.get());
-  if (!context_ || av_new_packet(packet_.get(), size) < 0) return false;
-  std::memcpy(packet_->data, data, static_cast<std::size_t>(size));
-  return avcodec_send_packet(context_.get(), packet_.get()) >= 0;
 }
 
 const ComponentRegistration* haldenComponents(std::size_t* count) {

@@ -1,4 +1,4 @@
-// What the two halves of this plug-in share.
+// What the parts of this plug-in share.
 #pragma once
 
 #include <host/components.h>
@@ -17,6 +17,9 @@ struct Destroy {
 using Frame = std::unique_ptr<AVFrame, Destroy<av_frame_free>>;
 using Packet = std::unique_ptr<AVPacket, Destroy<av_packet_free>>;
 
+// Fills a packet with data. False: memory is short.
+bool fill(AVPacket* packet, const void* data, int size);
+
 // A decoder with the settings of a film. Where these lie in an MPEG-4 descriptor, they are taken out.
 class Decoder {
  public:
@@ -28,19 +31,22 @@ class Decoder {
   AVCodecContext* context() const { return context_.get(); }
   // Hands over a packet, and each frame that comes of it to `take`.
   template <typename Take>
-  OSErr decode(const void* data, int size, Take take);
+  OSErr decode(const void* data, int size, Take take) {
+    return fill(packet_.get(), data, size) ? decode(packet_.get(), take) : OSErr{paramErr};
+  }
+  // NULL: there are no more, and the frames that are left come.
+  template <typename Take>
+  OSErr decode(const AVPacket* packet, Take take);
 
  private:
-  bool send(const void* data, int size);
-
   std::unique_ptr<AVCodecContext, Destroy<avcodec_free_context>> context_;
   Packet packet_;
   Frame frame_;
 };
 
 template <typename Take>
-OSErr Decoder::decode(const void* data, int size, Take take) {
-  if (!send(data, size)) return paramErr;
+OSErr Decoder::decode(const AVPacket* packet, Take take) {
+  if (!context_ || avcodec_send_packet(context_.get(), packet) < 0) return paramErr;
   while (avcodec_receive_frame(context_.get(), frame_.get()) >= 0) take(*frame_);
   return noErr;
 }

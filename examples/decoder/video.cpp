@@ -1,25 +1,24 @@
 // Decompresses frames. The library hands them over in the order in which they are stored, and wants the
 // picture of each at once; libavcodec gives pictures back when they are to be shown. So this one draws from
 // the buffer that the decoder asked for last.
+#include "video.h"
+
 #include <host/grevel.h>
 #include <host/memory.h>
 #include <kinemo/calls/image_codec.h>
+#include <kinemo/calls/standard.h>
 #include <kinemo/codec_parameters.h>
-#include <kinemo/image_descriptions.h>
-#include <kinemo/image_properties.h>
+#include <kinemo/decoding_ahead.h>
+#include <kinemo/errors.h>
 #include <kinemo/offscreen_worlds.h>
 
 #include <algorithm>
 #include <iterator>
-#include <string_view>
+#include <memory>
+#include <new>
 #include <utility>
 
-#include "decoder.h"
-
-extern "C" {
-#include <libavutil/pixdesc.h>
-#include <libswscale/swscale.h>
-}
+#include "ahead.h"
 
 namespace {
 
@@ -32,11 +31,11 @@ constexpr VideoFormat formats[] = {
 
 class Video {
  public:
-  ~Video() { sws_freeContext(scaler_); }
-
   OSErr draw(const CodecDecompressParams& parameters) {
+    if (ahead_) return withoutExceptions([&] { return ahead_->add(parameters); });
     if (!decoder_.isOpen()) {
-      if (const OSErr error = open(parameters.description)) return error;
+      if (const OSErr error = openVideo(&decoder_, parameters.description, prepare, this)) return error;
+      pixels_.begin(parameters.description);
     }
     hasOwnBuffer_ = false;
     const OSErr error = decoder_.decode(parameters.data, parameters.dataSize, [](const AVFrame&) {});
@@ -47,35 +46,13 @@ class Video {
     return show(parameters);
   }
 
+  OSErr decodeAhead() {
+    if (!decoder_.isOpen() && !ahead_) ahead_ = FramesAhead::make();
+    return ahead_ ? noErr : codecCannotDoIt;
+  }
+  FramesAhead* ahead() const { return ahead_.get(); }
+
  private:
-  OSErr open(ImageDescriptionHandle description) {
-    ColorParameters colors;
-    if (ICMImageDescriptionGetProperty(description, 'idsc', 'nclc', sizeof colors, &colors, nullptr) == noErr)
-      matrixOfFilm_ = colors.matrix;
-    isFilmOfFullRange_ = usesFullRange(description);
-    const auto format = std::find_if(std::begin(formats), std::end(formats), [&](const VideoFormat& each) {
-      return each.type == (*description)->codec;
-    });
-    if (format == std::end(formats)) return paramErr;
-    OwnedHandle settings;
-    if (format->settings == 0) return decoder_.open(format->codec, {}, prepare, this);
-    const OSErr error = GetImageDescriptionExtension(description, settings.out(), format->settings, 1);
-    if (error != noErr) return error;
-    const std::span all(reinterpret_cast<const std::uint8_t*>(*Handle{settings}),
-                        static_cast<std::size_t>(QRMemGetHandleSize(settings)));
-    return decoder_.open(format->codec, all.subspan(std::min(format->headerSize, all.size())), prepare, this);
-  }
-
-  // MP4 films say it in the last byte of their colours.
-  static bool usesFullRange(ImageDescriptionHandle description) {
-    Handle colors = nullptr;
-    if (GetImageDescriptionExtension(description, &colors, 'colr', 1) != noErr) return false;
-    const OwnedHandle owned(colors);
-    constexpr Size size = sizeof(ColorParameters) + 1;
-    return QRMemGetHandleSize(colors) == size && std::string_view(*colors, 4) == "nclx" &&
-           (*colors)[size - 1] & 0x80;
-  }
-
   // Threads for whole frames would finish them later.
   static void prepare(AVCodecContext* context, void* video) {
     context->opaque = video;
@@ -94,52 +71,25 @@ class Video {
     return result < 0 ? result : av_frame_ref(picture, frame);
   }
 
-  // As most films have them: by two pixels next to each other.
-  static bool hasSharedColors(const AVFrame& frame) {
-    const AVPixFmtDescriptor* const format = av_pix_fmt_desc_get(static_cast<AVPixelFormat>(frame.format));
-    return format && format->log2_chroma_w == 1;
-  }
-
   OSErr show(const CodecDecompressParams& parameters) {
-    const AVFrame& from = *picture_;  // of whole blocks: it may be larger than what is seen
     const AVCodecContext& seen = *decoder_.context();
     const Rect& to = parameters.destinationRect;
-    const int width = to.right - to.left, height = to.bottom - to.top;
-    // Its quickest way writes pixels in pairs, and leaves out the last column of an odd width.
-    const int how = width % 2 ? SWS_BICUBIC | SWS_ACCURATE_RND : SWS_BICUBIC;
-    scaler_ = sws_getCachedContext(scaler_, seen.width, seen.height, static_cast<AVPixelFormat>(from.format),
-                                   width, height, AV_PIX_FMT_ARGB, how, nullptr, nullptr, nullptr);
-    if (!scaler_) return memFullErr;
-    // HD films mix their colours otherwise than older ones, also where neither the frame nor the film says so.
-    int colors = from.colorspace == AVCOL_SPC_UNSPECIFIED ? matrixOfFilm_ : from.colorspace;
-    constexpr int mostOldLines = 576;
-    if (colors == AVCOL_SPC_UNSPECIFIED && seen.height > mostOldLines) colors = AVCOL_SPC_BT709;
-    const int* const matrix = sws_getCoefficients(colors);
-    const bool isFullRange = from.color_range == AVCOL_RANGE_UNSPECIFIED
-                                 ? isFilmOfFullRange_
-                                 : from.color_range == AVCOL_RANGE_JPEG;
-    // The quickest way also drops fractions of limited range, which makes white grey. So the picture gets a little
-    // brighter first, in parts of 1/256.
-    const bool isQuickest = width % 2 == 0 && hasSharedColors(from);
-    const int dropped = isQuickest && !isFullRange ? 448 : 0;
-    constexpr int one = 1 << 16;
-    sws_setColorspaceDetails(scaler_, matrix, isFullRange, matrix, true, dropped, one, one);
     const PixMap& pixels = parameters.destination;
     const int rowBytes = KMGetPixMapPtrRowBytes(&pixels);
-    std::uint8_t* const rows[] = {reinterpret_cast<std::uint8_t*>(pixels.baseAddr) +
-                                  std::ptrdiff_t{rowBytes} * (to.top - pixels.bounds.top) +
-                                  4 * (to.left - pixels.bounds.left)};
-    sws_scale(scaler_, from.data, from.linesize, 0, seen.height, rows, &rowBytes);
-    return noErr;
+    std::uint8_t* const first = reinterpret_cast<std::uint8_t*>(pixels.baseAddr) +
+                                std::ptrdiff_t{rowBytes} * (to.top - pixels.bounds.top) +
+                                4 * (to.left - pixels.bounds.left);
+    // The picture is of whole blocks.
+    return pixels_.draw(*picture_, seen.width, seen.height,
+                        {first, rowBytes, to.right - to.left, to.bottom - to.top});
   }
 
   Decoder decoder_;
   Frame picture_{av_frame_alloc()};
   bool isShown_ = false;
   bool hasOwnBuffer_ = false;  // the frame that is being decoded
-  SwsContext* scaler_ = nullptr;
-  int matrixOfFilm_ = AVCOL_SPC_UNSPECIFIED;
-  bool isFilmOfFullRange_ = false;
+  PixelMaker pixels_;
+  std::unique_ptr<FramesAhead> ahead_;  // in place of all others
 };
 
 OSErr open(Word, ComponentInstance instance) {
@@ -152,20 +102,55 @@ OSErr close(Video* video, ComponentInstance) {
 }
 
 // Before the first picture: what the codec draws into.
-OSErr prepareToDraw(Video*, CodecDecompressParams* parameters) {
-  parameters->capabilities->wantedPixelSize = 32;
+OSErr prepareToDraw(Video* video, CodecDecompressParams* parameters) {
+  if (video && video->ahead()) {
+    static constexpr Big<OSType> ownBuffers[] = {'glop', 0};
+    parameters->capabilities->flags = codecCompletesItself;
+    parameters->wantedPixelFormats = ownBuffers;
+  } else {
+    parameters->capabilities->wantedPixelSize = 32;
+  }
   return noErr;
 }
 OSErr draw(Video* video, CodecDecompressParams* parameters) {
   return video ? video->draw(*parameters) : memFullErr;
 }
+OSErr flush(Video* video) {
+  if (video && video->ahead()) video->ahead()->drop();
+  return noErr;
+}
+OSErr setProperty(Video* video, OSType propertyClass, OSType property, Size size, const std::uint8_t* value) {
+  if (!video || propertyClass != decodingAhead) return noSuchProperty;
+  if (size != 1 || !*value) return badPropertySize;
+  if (property == decodesAhead) return video->decodeAhead();
+  if (property != nothingFollowsFrames || !video->ahead()) return noSuchProperty;
+  video->ahead()->finish();
+  return noErr;
+}
 
 constexpr ComponentOperation operations[] = {{openComponentSelector, receiveCall<open>},
                                              {closeComponentSelector, receiveCall<close>},
                                              {ImageCodecPreDecompressSelector, receiveCall<prepareToDraw>},
-                                             {ImageCodecBandDecompressSelector, receiveCall<draw>}};
+                                             {ImageCodecBandDecompressSelector, receiveCall<draw>},
+                                             {ImageCodecFlushSelector, receiveCall<flush>},
+                                             {KMSetComponentPropertySelector, receiveCall<setProperty>}};
 
 }  // namespace
+
+OSErr openVideo(Decoder* decoder, ImageDescriptionHandle description, void (*prepare)(AVCodecContext*, void*),
+                void* refCon) {
+  const auto format = std::find_if(std::begin(formats), std::end(formats), [&](const VideoFormat& each) {
+    return each.type == (*description)->codec;
+  });
+  if (format == std::end(formats)) return paramErr;
+  OwnedHandle settings;
+  if (format->settings == 0) return decoder->open(format->codec, {}, prepare, refCon);
+  const OSErr error = GetImageDescriptionExtension(description, settings.out(), format->settings, 1);
+  if (error != noErr) return error;
+  const std::span all(reinterpret_cast<const std::uint8_t*>(*Handle{settings}),
+                      static_cast<std::size_t>(QRMemGetHandleSize(settings)));
+  return decoder->open(format->codec, all.subspan(std::min(format->headerSize, all.size())), prepare, refCon);
+}
 
 std::span<const VideoFormat> videoFormats() { return formats; }
 std::span<const ComponentOperation> videoOperations() { return operations; }

@@ -158,7 +158,8 @@ OSErr ICMDecompressionSessionDecodeFrame(ICMDecompressionSessionRef session, con
   if (!frame) return memFullErr;
   if (time) noteWhetherDue(duct, *frame.get());
   const auto flags = static_cast<std::uint16_t>(frameUpdatesNoScreen |
-                                                (options && options->isDifference ? frameIsDifference : 0));
+                                                (options && options->isDifference ? frameIsDifference : 0) |
+                                                (frame->isNotShown ? frameOnlyLeadsOn : 0));
   ICMCompletionProcRecord completion{decompressionSessionCompletionProc, frame.get()};
   for (;;) {
     const bool waits = time && !(session->decodesWithoutScheduling && duct.cannotSchedule);

@@ -6,10 +6,12 @@
 #include <cstring>
 #include <filesystem>
 
+#include "host/testing/clock.h"
 #include "kinemo/kinemo.h"
 #include "tests/editing/files.h"
 #include "tests/support/extracted_sound.h"
 #include "tests/support/ffmpeg.h"
+#include "tests/support/patience.h"
 
 #ifdef DECODER
 
@@ -67,13 +69,14 @@ class Screen {
   Pixels at(TimeValue time) const {
     SetMovieTimeValue(movie_, time);
     MoviesTask(movie_, 0);
-    const PixMapHandle map = GetPortPixMap(world_);
     Pixels pixels;
-    for (int y = 0; y < height_; ++y) {
-      pixels.append(GetPixBaseAddr(map) + std::ptrdiff_t{y} * KMGetPixMapHandleRowBytes(map),
-                    4 * static_cast<std::size_t>(width_));
-    }
+    for (int y = 0; y < height_; ++y) pixels += row(y);
     return pixels;
+  }
+  Pixels row(int y = 0) const {
+    const PixMapHandle map = GetPortPixMap(world_);
+    return {GetPixBaseAddr(map) + std::ptrdiff_t{y} * KMGetPixMapHandleRowBytes(map),
+            4 * static_cast<std::size_t>(width_)};
   }
 
  private:
@@ -127,6 +130,90 @@ TEST_F(Decoders, ShowTheRightPictureWhereverOneGoes) {
       const TimeValue time = static_cast<TimeValue>((i + 0.5) / 25 * GetMovieTimeScale(film.movie));
       ASSERT_LT(difference(screen.at(time), pictures[static_cast<std::size_t>(i)]), 1.0) << i;
     }
+  }
+}
+
+namespace {
+
+// A film that is large enough for a decoder to work ahead: a white bar stands further right in each picture.
+class LargeFilm {
+ public:
+  static constexpr int pictures = 50, rate = 25, width = 2048, height = 1200, step = 40;
+
+  explicit LargeFilm(const std::string& options) : made_(make(options)), screen_(file_.movie, width, height) {
+    EXPECT_TRUE(made_);
+  }
+  Movie movie() const { return file_.movie; }
+
+  // The time in the middle of a picture.
+  TimeValue timeOf(int picture) const {
+    return static_cast<TimeValue>((picture + 0.5) / rate * GetMovieTimeScale(movie()));
+  }
+  int seenAt(int picture) const {
+    const Pixels pixels = screen_.at(timeOf(picture));
+    return numberIn(pixels);
+  }
+  // The number of the picture that is there after a turn.
+  int seen() const {
+    UpdateMovie(movie());
+    MoviesTask(movie(), 0);
+    return numberIn(screen_.row());
+  }
+
+ private:
+  static int numberIn(const Pixels& pixels) {
+    for (std::size_t i = 0; i < pictures; ++i)
+      if (static_cast<std::uint8_t>(pixels[4 * (i * step + step / 2) + 1]) > 128) return static_cast<int>(i);
+    return -1;
+  }
+  static bool make(const std::string& options) {
+    const std::string source = ":r=25:d=2:s=";
+    return ffmpeg("-f lavfi -i color=black" + source + "2048x1200 -f lavfi -i color=white" + source +
+                  "40x1200 -filter_complex 'overlay=x=(n-1)*40' -pix_fmt yuv420p -c:v " + options +
+                  " film.mp4");
+  }
+
+  const bool made_;
+  const MovieIn file_{"film.mp4"};
+  const Screen screen_;
+};
+
+}  // namespace
+
+TEST_F(Decoders, ShowTheSamePicturesWhereTheyWorkAhead) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  for (const char* const options :
+       {"libx264 -preset ultrafast -bf 3 -x264-params open-gop=1:keyint=20", "mpeg4 -bf 2 -g 12",
+        "libx265 -preset ultrafast -x265-params log-level=none:bframes=3:keyint=20 -tag:v hvc1"}) {
+    SCOPED_TRACE(options);
+    const StoppedClock clock;
+    const LargeFilm film(options);
+    const Movie movie = film.movie();
+    ASSERT_TRUE(movie);
+    // Whoever waits for a decoder moves the clock, so the film is put back to its time at each turn.
+    const auto comes = [&](int picture) {
+      return comesTrue([&] {
+        SetMovieTimeValue(movie, film.timeOf(picture));
+        return film.seen() == picture;
+      });
+    };
+    const auto playFrom = [&](int first, int end) {
+      for (int i = first; i != end; i += first < end ? 1 : -1) ASSERT_TRUE(comes(i)) << i;
+    };
+    ASSERT_EQ(film.seenAt(0), 0);
+    SetMovieRate(movie, 0x10000);
+    playFrom(0, 33);
+    playFrom(45, 50);
+    playFrom(0, 15);  // as in a loop
+    if (HasFatalFailure()) return;
+
+    SetMovieRate(movie, 0);
+    for (const int i : {15, 16, 17, 16, 15, 14, 18, 40, 3}) ASSERT_EQ(film.seenAt(i), i) << "standing still";
+
+    SetMovieRate(movie, 0x10000);
+    playFrom(4, 9);
+    SetMovieRate(movie, -0x10000);
+    playFrom(30, 20);
   }
 }
 

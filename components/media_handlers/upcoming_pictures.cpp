@@ -1,0 +1,243 @@
+#include "upcoming_pictures.h"
+
+#include <algorithm>
+#include <chrono>
+#include <iterator>
+#include <utility>
+
+#include "handler.h"
+#include "kinemo/calls/standard.h"
+#include "kinemo/decoding_ahead.h"
+#include "kinemo/errors.h"
+#include "render.h"
+
+namespace {
+
+// So many pictures wait for their time. Each needs as much memory as the window of a large display.
+constexpr int mostPicturesAhead = 3;
+// Of frames that only lead on the codec gets more.
+constexpr int mostFramesAhead = 8;
+
+// While the film is late, one in so many is seen.
+constexpr std::int64_t seenOnTheWay = 8;
+
+bool tell(ComponentInstance codec, OSType property) {
+  const std::uint8_t isTrue = 1;
+  return KMSetComponentProperty(codec, decodingAhead, property, sizeof isTrue, &isTrue) == noErr;
+}
+
+}  // namespace
+
+OSErr UpcomingPictures::open(Component codec, Handle description) {
+  const auto image = reinterpret_cast<ImageDescriptionHandle>(description);
+  ComponentDescription reads{};
+  if (GetComponentInfo(codec, &reads, nullptr) != noErr || reads.subtype != (*image)->codec)
+    return codecCannotDoIt;
+  if (const OSErr error = OpenAComponent(codec, codec_.out())) return error;
+  if (!tell(codec_, decodesAhead)) return codecCannotDoIt;
+  Owned<ICMDecompressionSessionOptionsRef> options;
+  OSErr error = ICMDecompressionSessionOptionsCreate(nullptr, options.out());
+  const Component instance = Word(ComponentInstance{codec_}).to<Component>();
+  if (error == noErr)
+    error = ICMDecompressionSessionOptionsSetProperty(options, 'idso', 'imdc', sizeof instance, &instance);
+  if (error != noErr) return error;
+  const ICMDecompressionTrackingCallbackRecord tracking{
+      [](void* self, OSErr, std::uint32_t flags, VIPixelBufferRef buffer, std::int64_t, std::int64_t,
+         std::uint32_t, void*, void* frame) {
+        static_cast<UpcomingPictures*>(self)->report(Word(frame).to<std::int64_t>(), flags, buffer);
+      },
+      this};
+  return ICMDecompressionSessionCreate(nullptr, reinterpret_cast<ImageDescriptionHandle>(description),
+                                       options, nullptr, &tracking, session_.out());
+}
+
+bool UpcomingPictures::begin(Component codec, std::int64_t keyFrame) {
+  OwnedHandle description;
+  if (std::exchange(hasFailed_, false)) return false;
+  if (copySampleDescription(&handler_, keyFrame, description.out()) != noErr) return false;
+  if (session_ && describeSameImages(description_, description)) {
+    ICMDecompressionSessionFlush(session_);
+    const Lock lock(mutex_);
+    frames_.clear();
+  } else {
+    end();
+    if (open(codec, description) != noErr) {
+      end();
+      return false;
+    }
+    description_ = std::move(description);
+  }
+  start_ = next_ = keyFrame;
+  taken_ = 0;
+  isFinished_ = false;
+  return true;
+}
+
+void UpcomingPictures::end() {
+  if (session_) ICMDecompressionSessionFlush(session_);
+  session_.reset();
+  codec_.reset();
+  description_.reset();
+  start_ = next_ = taken_ = 0;
+  const Lock lock(mutex_);
+  frames_.clear();
+}
+
+bool UpcomingPictures::leadTo(std::int64_t sample) const {
+  if (start_ == 0 || hasFailed_) return false;
+  if (sample >= next_) {
+    const Samples& samples = handler_.samples();
+    const std::int64_t start = handler_.samples().decodingStart(sample, samples.displayTimeOf(sample));
+    return !isFinished_ && start >= start_ && start <= next_;
+  }
+  const Lock lock(mutex_);
+  return std::any_of(frames_.begin(), frames_.end(), [sample](const auto& each) {
+    return each.second.sample == sample && each.second.isSeen;
+  });
+}
+
+// --- Frames that go to the codec
+
+bool UpcomingPictures::hasRoomFor(bool isSeen) {
+  const Lock lock(mutex_);
+  const auto count = [&](auto is) {
+    mutex_.isHeld();
+    return std::count_if(frames_.begin(), frames_.end(), [&](const auto& each) { return is(each.second); });
+  };
+  if (!isSeen) return count([](const Frame& each) { return !each.isBegun; }) < mostFramesAhead;
+  return count([](const Frame& each) { return each.isSeen && (each.buffer || !each.isBegun); }) <
+         mostPicturesAhead;
+}
+
+void UpcomingPictures::finish() {
+  if (!std::exchange(isFinished_, true)) tell(codec_, nothingFollowsFrames);
+}
+
+bool UpcomingPictures::handOver(std::int64_t wanted) {
+  const Samples& samples = handler_.samples();
+  if (isFinished_) return false;
+  if (next_ > samples.count()) {
+    finish();
+    return false;
+  }
+  const std::int64_t time = samples.displayTimeOf(next_), startTime = samples.displayTimeOf(start_),
+                     wantedTime = samples.displayTimeOf(wanted);
+  // What is shown before the first frame builds on others before that.
+  if (time < startTime && startTime <= wantedTime) {
+    ++next_;
+    return true;
+  }
+  const bool isSeen = time >= wantedTime || next_ % seenOnTheWay == 0;
+  if (!hasRoomFor(isSeen)) return false;
+  OwnedHandle description;
+  Handle data = data_.release();
+  const OSErr error = readSample(&handler_, next_, description.out(), &data, false);
+  data_.reset(data);
+  if (error == dataStillArriving) return false;
+  if (error != noErr || QRMemGetHandleSize(data_) == 0 || !describeSameImages(description_, description)) {
+    hasFailed_ = next_ <= wanted;
+    finish();
+    return false;
+  }
+  {
+    const Lock lock(mutex_);
+    Frame& frame = frames_[++number_];
+    frame.sample = next_;
+    frame.isSeen = isSeen;
+  }
+  ICMFrameTimeRecord record{};
+  record.recordSize = sizeof record;
+  record.flags = isSeen ? 0 : std::uint32_t{frameIsNotDisplayed};
+  const HandleLock lock(data_);
+  if (ICMDecompressionSessionDecodeFrame(session_, *Handle{data_},
+                                         static_cast<std::size_t>(QRMemGetHandleSize(data_)), nullptr,
+                                         &record, Word(number_).to<void*>()) != noErr) {
+    hasFailed_ = true;
+    return false;
+  }
+  ++next_;
+  return true;
+}
+
+// On any thread.
+void UpcomingPictures::report(std::int64_t number, std::uint32_t flags, VIPixelBufferRef buffer) {
+  {
+    const Lock lock(mutex_);
+    const auto frame = frames_.find(number);
+    if (frame == frames_.end()) return;
+    if (flags & trackingReleaseSource) frame->second.isBegun = true;
+    if (buffer) frame->second.buffer = Owned<VIPixelBufferRef>::retained(buffer);
+    if (flags & trackingLastCall) frame->second.isBegun = frame->second.isDone = true;
+    ++reports_;
+  }
+  hasNews_.notify_one();
+}
+
+// --- Pictures that come back
+
+UpcomingPictures::Frames::iterator UpcomingPictures::findBest(std::int64_t wanted, bool orEarlier) {
+  const Samples& samples = handler_.samples();
+  const std::int64_t wantedTime = samples.displayTimeOf(wanted);
+  // Not one before that which is seen already.
+  std::int64_t bestTime = taken_ ? std::min(samples.displayTimeOf(taken_), wantedTime - 1) : INT64_MIN;
+  auto best = frames_.end();
+  for (auto frame = frames_.begin(); frame != frames_.end(); ++frame) {
+    if (!frame->second.buffer) continue;
+    if (frame->second.sample == wanted) return frame;
+    const std::int64_t time = samples.displayTimeOf(frame->second.sample);
+    if (!orEarlier || time > wantedTime || time <= bestTime) continue;
+    best = frame;
+    bestTime = time;
+  }
+  return best;
+}
+
+std::int64_t UpcomingPictures::take(std::int64_t wanted, bool orEarlier, Picture* picture) {
+  const Samples& samples = handler_.samples();
+  std::int64_t taken = 0, time = orEarlier ? INT64_MIN : samples.displayTimeOf(wanted);
+  Frames over;  // their buffers go under no lock
+  {
+    const Lock lock(mutex_);
+    const auto best = findBest(wanted, orEarlier);
+    if (best != frames_.end() && picture->show(best->second.buffer) == noErr) {
+      taken = taken_ = best->second.sample;
+      time = samples.displayTimeOf(taken);
+    }
+    for (auto frame = frames_.begin(); frame != frames_.end();) {
+      const auto next = std::next(frame);
+      if (frame->second.isDone && samples.displayTimeOf(frame->second.sample) < time)
+        over.insert(frames_.extract(frame));
+      frame = next;
+    }
+  }
+  over.clear();
+  while (handOver(wanted)) {
+  }
+  return taken;
+}
+
+bool UpcomingPictures::lack(std::int64_t sample) const {
+  const Lock lock(mutex_);
+  return std::any_of(frames_.begin(), frames_.end(), [sample](const auto& each) {
+    return each.second.sample == sample && each.second.isDone && !each.second.buffer;
+  });
+}
+
+bool UpcomingPictures::takeNow(std::int64_t wanted, Picture* picture) {
+  constexpr std::chrono::seconds patience(3);
+  for (;;) {
+    std::uint32_t reports = 0;
+    {
+      const Lock lock(mutex_);
+      reports = reports_;
+    }
+    if (take(wanted, false, picture) == wanted) return true;
+    if (!leadTo(wanted) || lack(wanted)) return false;
+    Lock lock(mutex_);
+    const bool isNews = hasNews_.wait_for(lock.toWait(), patience, [&] {
+      mutex_.isHeld();
+      return reports_ != reports;
+    });
+    if (!isNews) return false;
+  }
+}

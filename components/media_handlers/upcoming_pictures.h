@@ -1,0 +1,69 @@
+// Pictures of a film that plays, which its codec makes before their time: see kinemo/decoding_ahead.h.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <map>
+
+#include "host/components.h"
+#include "host/memory.h"
+#include "host/mirel/owned.h"
+#include "host/mutex.h"
+#include "kinemo/decompression_sessions.h"
+
+struct MediaHandler;
+class Picture;
+
+class UpcomingPictures {
+ public:
+  explicit UpcomingPictures(MediaHandler& handler) : handler_(handler) {}
+  ~UpcomingPictures() { end(); }
+  UpcomingPictures(const UpcomingPictures&) = delete;
+  UpcomingPictures& operator=(const UpcomingPictures&) = delete;
+
+  // Goes on at a key frame, with an instance of the codec that made the film's other pictures. False: it cannot.
+  bool begin(Component codec, std::int64_t keyFrame);
+  void end();
+  // Whether the sample comes without beginning anew.
+  bool leadTo(std::int64_t sample) const;
+
+  // Hands over the next frames, and answers the sample whose picture it gives: the wanted one or, when that is late
+  // and `orEarlier`, the latest one on the way there. 0: there is no new one yet.
+  std::int64_t take(std::int64_t wanted, bool orEarlier, Picture* picture);
+  // Waits for the sample. False: there is no picture of it.
+  bool takeNow(std::int64_t wanted, Picture* picture);
+  // Whether the codec has made nothing of the sample.
+  bool lack(std::int64_t sample) const;
+
+ private:
+  struct Frame {
+    std::int64_t sample = 0;
+    bool isSeen = true;
+    bool isBegun = false, isDone = false;  // by the codec
+    Owned<VIPixelBufferRef> buffer;
+  };
+  using Frames = std::map<std::int64_t, Frame>;  // by their order in the session
+
+  [[nodiscard]] OSErr open(Component codec, Handle description);
+  bool hasRoomFor(bool isSeen);
+  // False: no more can be handed over now.
+  bool handOver(std::int64_t wanted);
+  void finish();
+  Frames::iterator findBest(std::int64_t wanted, bool orEarlier) REQUIRES(mutex_);
+  void report(std::int64_t number, std::uint32_t flags, VIPixelBufferRef buffer);
+
+  MediaHandler& handler_;
+  OwnedInstance codec_;
+  OwnedHandle description_, data_;
+  Owned<ICMDecompressionSessionRef> session_;
+  std::int64_t start_ = 0, next_ = 0;  // samples; 0: nothing was handed over
+  std::int64_t taken_ = 0;             // the last one that was given
+  std::int64_t number_ = 0;
+  bool isFinished_ = false;  // nothing follows what was handed over
+  bool hasFailed_ = false;   // the wanted picture will not come from here
+
+  mutable Mutex mutex_;
+  std::condition_variable hasNews_;
+  Frames frames_ GUARDED_BY(mutex_);  // from the shown one on
+  std::uint32_t reports_ GUARDED_BY(mutex_) = 0;
+};

@@ -1,0 +1,180 @@
+#include "ahead.h"
+
+#include <kinemo/errors.h>
+
+#include <algorithm>
+#include <atomic>
+#include <system_error>
+#include <utility>
+
+#include "video.h"
+
+extern "C" {
+#include <libavutil/cpu.h>
+}
+
+namespace {
+
+// More would only need more memory: each of them has a picture of its own.
+constexpr int mostThreads = 6;
+
+std::atomic<int> count = 0;  // that there are
+
+void prepare(AVCodecContext* context, void*) {
+  context->thread_type = FF_THREAD_FRAME;
+  context->thread_count = std::min(av_cpu_count(), mostThreads);
+}
+
+}  // namespace
+
+std::unique_ptr<FramesAhead> FramesAhead::make() {
+  constexpr int processorsForEach = 3;
+  if (++count * processorsForEach <= av_cpu_count()) return std::unique_ptr<FramesAhead>(new FramesAhead);
+  --count;
+  return nullptr;
+}
+
+FramesAhead::~FramesAhead() {
+  {
+    const Lock lock(mutex_);
+    ends_ = true;
+  }
+  hasNews_.notify_one();
+  if (thread_.joinable()) thread_.join();
+  --count;
+}
+
+void FramesAhead::Waiting::complete(OSErr error, int flags, VIPixelBufferRef buffer) {
+  ICMDecompressCompleteWithBuffer(sequence, error, static_cast<std::int16_t>(flags), &completion, buffer);
+}
+
+OSErr FramesAhead::begin(ImageDescriptionHandle description) {
+  if (const OSErr error = openVideo(&decoder_, description, prepare, nullptr)) return error;
+  pixels_.begin(description);
+  try {
+    thread_ = std::thread([this] { run(); });
+  } catch (const std::system_error&) {
+    return memFullErr;
+  }
+  return noErr;
+}
+
+OSErr FramesAhead::add(const CodecDecompressParams& frame) {
+  if (!thread_.joinable()) {
+    if (const OSErr error = begin(frame.description)) return error;
+  }
+  Work work{Packet(av_packet_alloc()), ++last_};
+  if (!work.packet || !fill(work.packet.get(), frame.data, frame.dataSize)) return memFullErr;
+  work.packet->pts = work.packet->dts = work.number;
+  {
+    const Lock lock(mutex_);
+    waiting_[work.number] = {frame.sequence, frame.completion,
+                             Owned<VIPixelBufferPoolRef>::retained(frame.bufferPool),
+                             !(frame.frameFlags & frameOnlyLeadsOn)};
+    work_.push_back(std::move(work));
+  }
+  hasNews_.notify_one();
+  return noErr;
+}
+
+void FramesAhead::finish() {
+  {
+    const Lock lock(mutex_);
+    work_.push_back({nullptr, last_});
+  }
+  hasNews_.notify_one();
+}
+
+// Whoever wants it goes on at once; the thread comes later.
+void FramesAhead::drop() {
+  std::map<std::int64_t, Waiting> dropped;
+  {
+    const Lock lock(mutex_);
+    work_.clear();
+    dropped = std::exchange(waiting_, {});
+    mustForget_ = true;
+  }
+  hasNews_.notify_one();
+  for (auto& [number, frame] : dropped)
+    frame.complete(noErr, sourceIsDone | destinationIsDone | frameWasDropped);
+}
+
+void FramesAhead::run() {
+  for (;;) {
+    Work next;
+    {
+      Lock lock(mutex_);
+      hasNews_.wait(lock.toWait(), [this] {
+        mutex_.isHeld();
+        return ends_ || mustForget_ || !work_.empty();
+      });
+      if (ends_) return;
+      if (!std::exchange(mustForget_, false)) {
+        next = std::move(work_.front());
+        work_.pop_front();
+      }
+    }
+    if (next.number != 0) {
+      decode(next);
+    } else {
+      avcodec_flush_buffers(decoder_.context());
+    }
+  }
+}
+
+void FramesAhead::decode(const Work& work) {
+  // An error may be that of an earlier frame.
+  decoder_.decode(work.packet.get(), [this](const AVFrame& frame) { show(frame); });
+  if (!work.packet) {
+    avcodec_flush_buffers(decoder_.context());
+    return completeBefore(work.number + 1);
+  }
+  // No format lets a frame wait for more than 16 others.
+  constexpr int mostReordered = 16;
+  completeBefore(work.number - decoder_.context()->thread_count - mostReordered);
+  Waiting begun;
+  {
+    const Lock lock(mutex_);
+    const auto found = waiting_.find(work.number);
+    if (found == waiting_.end()) return;
+    begun = found->second;
+  }
+  begun.complete(noErr, sourceIsDone);
+}
+
+void FramesAhead::show(const AVFrame& frame) {
+  Waiting shown;
+  {
+    const Lock lock(mutex_);
+    const auto found = waiting_.find(frame.pts);
+    if (found == waiting_.end()) return;
+    shown = std::move(found->second);
+    waiting_.erase(found);
+  }
+  constexpr int isDone = sourceIsDone | destinationIsDone | frameWasDecoded;
+  if (!shown.isSeen) return shown.complete(noErr, isDone | frameIsLeftOut);
+  Owned<VIPixelBufferRef> buffer;
+  OSErr error = VIOpenGLBufferPoolCreateOpenGLBuffer(nullptr, shown.buffers, buffer.out());
+  if (error == noErr) {
+    error = pixels_.draw(frame, frame.width, frame.height,
+                         {static_cast<std::uint8_t*>(VIPixelBufferGetBaseAddress(buffer)),
+                          static_cast<int>(VIPixelBufferGetBytesPerRow(buffer)),
+                          VIPixelBufferGetWidth(buffer), VIPixelBufferGetHeight(buffer)});
+  }
+  shown.complete(error, isDone, buffer);
+}
+
+// Those that the decoder has not given back are damaged.
+void FramesAhead::completeBefore(std::int64_t number) {
+  for (;;) {
+    Waiting lost;
+    {
+      const Lock lock(mutex_);
+      const auto first = waiting_.begin();
+      if (first == waiting_.end() || first->first >= number) return;
+      lost = std::move(first->second);
+      waiting_.erase(first);
+    }
+    lost.complete(damagedFrame, sourceIsDone | destinationIsDone);
+  }
+}

@@ -1,0 +1,63 @@
+// Frames that come early: several are decoded at once, each on a thread of its own, and one more thread makes the
+// pixels. See kinemo/decoding_ahead.h.
+#pragma once
+
+#include <host/mirel/owned.h>
+#include <host/mutex.h>
+#include <host/pixel_buffers.h>
+#include <kinemo/codec_parameters.h>
+
+#include <condition_variable>
+#include <deque>
+#include <map>
+#include <memory>
+#include <thread>
+
+#include "pixels.h"
+
+class FramesAhead {
+ public:
+  // NULL: the machine has no processors to spare for one more film.
+  static std::unique_ptr<FramesAhead> make();
+  ~FramesAhead();
+  FramesAhead(const FramesAhead&) = delete;
+  FramesAhead& operator=(const FramesAhead&) = delete;
+
+  OSErr add(const CodecDecompressParams& frame);
+  void finish();
+  void drop();
+
+ private:
+  FramesAhead() = default;
+
+  // The decoder gives frames back by their numbers.
+  struct Waiting {
+    ICMSequence sequence;
+    ICMCompletionProcRecord completion;
+    Owned<VIPixelBufferPoolRef> buffers;
+    bool isSeen;
+
+    void complete(OSErr error, int flags, VIPixelBufferRef buffer = nullptr);
+  };
+  struct Work {
+    Packet packet;  // none: nothing follows
+    std::int64_t number;
+  };
+
+  OSErr begin(ImageDescriptionHandle description);
+  void run();
+  void decode(const Work& work);
+  void show(const AVFrame& frame);
+  void completeBefore(std::int64_t number);
+
+  Decoder decoder_;
+  PixelMaker pixels_;
+  std::thread thread_;  // has the two above once it runs
+  std::int64_t last_ = 0;
+
+  Mutex mutex_;
+  std::condition_variable hasNews_;
+  std::deque<Work> work_ GUARDED_BY(mutex_);
+  std::map<std::int64_t, Waiting> waiting_ GUARDED_BY(mutex_);
+  bool mustForget_ GUARDED_BY(mutex_) = false, ends_ GUARDED_BY(mutex_) = false;
+};
