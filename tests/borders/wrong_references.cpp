@@ -215,7 +215,7 @@ struct Property {
       const Parameter& parameter = call.parameters[next];
       if (parameter.type == std::string_view("std::uint32_t")) arguments[next] = size;
       if (parameter.type == std::string_view("const void*")) {
-        const std::uint32_t value = size == layoutSize ? std::uint32_t{audioLayoutStereo} : 0;
+        const std::uint32_t value = identifier == 'clay' ? std::uint32_t{audioLayoutStereo} : 0;
         std::memcpy(reinterpret_cast<void*>(arguments[next]), &value, sizeof value);
       }
     }
@@ -249,6 +249,7 @@ void makeWithProperties(const Call& call) {
           makeWith(property, fresh);
           happened = failure.happened();
         }
+        break;
       }
     }
   }
