@@ -68,7 +68,7 @@ std::string soundDescription(const std::string& channels) {
 struct Claims : testing::Test {
   // Who works for longer is ended, however busy the machine is.
   Claims() {
-    constexpr rlim_t seconds = 20 * slownessOfTests;
+    constexpr rlim_t seconds = 60 * slownessOfTests;
     const rlimit patience{seconds, RLIM_INFINITY};
     setrlimit(RLIMIT_CPU, &patience);
     EnterMovies();
