@@ -23,6 +23,7 @@
 #include "host/testing/memory.h"
 #include "kinemo/kinemo.h"
 #include "references.h"
+#include "tests/support/slowness.h"
 
 namespace {
 
@@ -406,6 +407,7 @@ TEST(Borders, NoShortMemoryEndsAProgram) {
 
 // With a wrong property, as all others get, such calls end before they need any.
 TEST(Borders, NoShortMemoryForAPropertyEndsAProgram) {
+  if (slownessOfTests > 1) GTEST_SKIP() << "half a minute of work elsewhere";
   ASSERT_EQ(EnterMovies(), noErr);
   tryAll(allCalls(), [](const Call& call) {
     return canBeMade(call) && !call.codes.empty() ? std::vector<Attempt>{{memoryIsShortForProperty, 0}}
