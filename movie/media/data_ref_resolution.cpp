@@ -77,7 +77,9 @@ class Search {
         if (found_.error) break;
         Reference reference{media, index, {}};
         found_.hasReferences = true;
-        if (reference.read()) resolve(reference);
+        if (!reference.read()) continue;
+        takeWhatIsKnown(reference);
+        resolve(reference);
       }
     }
     for (const ComponentInstance each : askedAnew_) openAnew(each, 0);
@@ -105,11 +107,7 @@ class Search {
       return;
     }
     if (reference.isAlias() && (resolvesNothing() || reference.attributes & dataRefWasNotResolved)) return;
-    const Name name{reference.type,
-                    std::string(*Handle{reference.dataRef},
-                                static_cast<std::size_t>(QRMemGetHandleSize(reference.dataRef)))};
-    if (const auto known = known_.find(name); known != known_.end())
-      return put(reference, known->second.reference, known->second.isUnresolved);
+    const Name name = nameOf(reference);
     const OwnedHandle before(copyOf(reference.dataRef));
     bool changed = false;
     OSErr error = find(reference, &changed);
@@ -207,6 +205,19 @@ class Search {
     if (unresolved) to.mark(true);
   }
 
+  using Name = std::pair<OSType, std::string>;
+  static Name nameOf(const Reference& reference) {
+    const auto size = static_cast<std::size_t>(QRMemGetHandleSize(reference.dataRef));
+    return {reference.type, std::string(*Handle{reference.dataRef}, size)};
+  }
+
+  void takeWhatIsKnown(Reference& reference) {
+    const auto known = known_.find(nameOf(reference));
+    if (known == known_.end()) return;
+    put(reference, known->second.reference, known->second.isUnresolved);
+    reference.read();
+  }
+
   Movie movie_;
   std::uint32_t flags_;
   std::uint32_t aliasFlags_ = 0;
@@ -216,7 +227,6 @@ class Search {
   std::vector<ComponentInstance> askedAnew_;
 
   // What was found, or not, for equal references: many tracks play from one file.
-  using Name = std::pair<OSType, std::string>;
   struct Known {
     Reference reference;
     bool isUnresolved;

@@ -111,11 +111,16 @@ OSErr SourceTracks::find(Movie movie, bool onlyEnabled) {
 }
 
 void SourceTracks::group(Movie movie, bool onlyEnabled) {
+  TimeValue end = 0;  // of all that plays something
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+    const Track track = (*movie)->tracks[i];
+    if (!stretchesOf(track).empty()) end = std::max(end, (*track)->duration);
+  }
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     const Track track = (*movie)->tracks[i];
     if (onlyEnabled && !((*track)->versionFlags & trackEnabled)) continue;
-    // Other programs refuse a film that has a media without samples.
-    if ((*track)->media && stretchesOf(track).empty()) continue;
+    // Other programs refuse a film that has a media without samples. But one can give the film its length.
+    if ((*track)->media && stretchesOf(track).empty() && (*track)->duration <= end) continue;
     const auto found =
         std::ranges::find_if(all_, [&](const SourceTrack& one) { return canFollow(track, one.parts); });
     if (found == all_.end()) {
