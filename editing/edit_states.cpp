@@ -383,19 +383,6 @@ OSErr editAsWhole(Track track, const std::function<OSErr()>& edit) {
                     DisposeTrackEditState_priv, edit);
 }
 
-std::vector<Track> tracksToUndo(Movie movie) {
-  std::vector<Track> found;
-  const Lock lock(statesMutex);
-  for (const auto& [reference, state] : states()) {
-    if (state->movie != movie) continue;
-    for (const TrackSnapshot& snapshot : state->tracks) {
-      if (std::ranges::find(found, snapshot.track) == found.end() && FindTrackIndex_priv(snapshot.track) == 0)
-        found.push_back(snapshot.track);
-    }
-  }
-  return found;
-}
-
 void forgetEditStates(Movie movie) {
   const auto next = [&]() -> EditState* {
     const Lock lock(statesMutex);

@@ -4,7 +4,6 @@
 
 #include <functional>
 #include <optional>
-#include <vector>
 
 #include "kinemo/editing.h"
 #include "kinemo/types.h"
@@ -88,7 +87,5 @@ MovieEditState NewMovieEditState_priv(Movie movie);
 [[nodiscard]] OSErr editAsWhole(Track track, const std::function<OSErr()>& edit);
 // Takes the tracks of a movie that goes back from all snapshots.
 void forgetEditStates(Movie movie);
-// Those that the movie has lost, and that undoing can give back.
-std::vector<Track> tracksToUndo(Movie movie);
 
 void KMBandwidthTestDispose(struct BandwidthTest* test);

@@ -15,7 +15,6 @@
 #include "movie/media.h"
 #include "movie/records.h"
 #include "movie/valid.h"
-#include "moviefile/files/missing_data.h"
 
 namespace {
 
@@ -137,8 +136,7 @@ OSErr SampleWriter::openData(std::int16_t fromIndex, std::int16_t toIndex, Compo
                              ComponentInstance* to) const {
   auto error = static_cast<OSErr>(MediaGetDataHandler((*from_)->handler, fromIndex, from));
   if (error == noErr) error = static_cast<OSErr>(MediaGetDataHandler((*to_)->handler, toIndex, to));
-  if (error == noErr) error = static_cast<OSErr>(DataHOpenForRead(*from));
-  return error == noErr ? moveMissingData(to_, toIndex) : error;
+  return error == noErr ? static_cast<OSErr>(DataHOpenForRead(*from)) : error;
 }
 
 OSErr SampleWriter::copyBytes(ComponentInstance from, ComponentInstance to, std::int64_t offset,

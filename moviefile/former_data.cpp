@@ -10,7 +10,6 @@
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/opening.h"
-#include "kinemo/own_plug_ins/missing_data.h"
 #include "movie/handles.h"
 #include "movie/media_samples.h"
 #include "movie/movie.h"
@@ -136,15 +135,12 @@ bool isWrittenOver(const FormerData& former, const CandidateFilm& film, std::uin
   std::uint64_t end = 0;
   film.forEachOwnRun([&](OSType format, const SampleRefRecord& run) {
     if (run.dataSize == 0) return;
-    SamplesInFile now = samplesOf(run, format);
-    // Something was saved where the film had been cut off.
-    const bool isMissing = run.dataOffset >= missingDataDistance;
-    if (isMissing) now.start -= missingDataDistance, now.end -= missingDataDistance;
+    const SamplesInFile now = samplesOf(run, format);
     end = std::max(end, now.end);
     // None of them overlap, unless several tracks have the same.
     auto before = std::ranges::lower_bound(former.samples, now.end, {}, &SamplesInFile::start);
     while (!hasOthers && before != former.samples.begin() && (--before)->end > now.start)
-      hasOthers = isMissing || !areSame(*before, now);
+      hasOthers = !areSame(*before, now);
   });
   return hasOthers || (fileSize < former.end && end <= fileSize);
 }

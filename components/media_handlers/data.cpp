@@ -291,7 +291,6 @@ void MediaData::serve(Place& place, ComponentInstance instance) {
   place.isRead = false;
   place.arrived = 0;
   place.missedAt = -1;
-  place.isContinued = false;
 }
 
 OSErr MediaData::setHandler(std::int16_t index, ComponentInstance instance) {
@@ -386,14 +385,6 @@ OSErr MediaData::availability(std::int16_t index, std::int64_t offset, std::int6
     if (result == noErr) return end > whole ? eofErr : dataStillArriving;
   }
   return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
-}
-
-bool MediaData::isContinued(std::int16_t index) const {
-  const Place* found = place(index);
-  return !found || found->isContinued;
-}
-void MediaData::setContinued(std::int16_t index) {
-  if (Place* found = place(index)) found->isContinued = true;
 }
 
 int MediaData::timesGrown() {

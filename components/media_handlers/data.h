@@ -84,9 +84,6 @@ class MediaData {
   [[nodiscard]] OSErr hasBegun(std::int16_t index);
   // Whether there will never be so much of it, as far as is known now.
   bool endsBefore(std::int16_t index, std::int64_t size);
-  // Whether other data has followed since the media has it: see kinemo/own_plug_ins/missing_data.h.
-  bool isContinued(std::int16_t index) const;
-  void setContinued(std::int16_t index);
   // How often a file has got longer after something was wanted from behind its end, as while it is copied.
   int timesGrown();
   // For whoever makes room for it and waits: only what will never come is an error.
@@ -97,7 +94,6 @@ class MediaData {
     std::uint32_t attributes = 0;
     OwnedInstance handler;
     bool isRead = false;
-    bool isContinued = false;
     std::int64_t arrived = 0;    // so many bytes are known to be there
     std::int64_t missedAt = -1;  // how long it was when something behind its end was wanted; -1: never
     OwnedHandle copies;

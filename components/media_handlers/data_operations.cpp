@@ -13,7 +13,6 @@
 #include "kinemo/media_data.h"
 #include "kinemo/own_plug_ins/damaged_tables.h"
 #include "kinemo/own_plug_ins/media_copies.h"
-#include "kinemo/own_plug_ins/missing_data.h"
 #include "shared/whole_call.h"
 
 namespace {
@@ -63,16 +62,6 @@ OSErr isDataRefOK(MediaHandler* handler, std::int16_t index, Handle alias, bool*
   return noErr;
 }
 
-OSErr moveMissing(MediaHandler* handler, std::int16_t index, MissingData* missing) {
-  if (!missing) return paramErr;
-  missing->isThere =
-      !handler->data().isContinued(index) && endOfData(handler->samples(), index) > missing->fileEnd;
-  if (missing->isThere && !missing->isMoved) return noErr;
-  const OSErr error = missing->isThere ? handler->samples().moveMissing(index, missing) : OSErr{noErr};
-  if (!error) handler->data().setContinued(index);
-  return error;
-}
-
 OSErr setPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Word second) {
   const auto index = static_cast<std::int16_t>(value);
   const auto* const file = second.to<const std::uint64_t*>();
@@ -88,8 +77,6 @@ OSErr setPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Wor
     case mediaLosesSamples:
       handler->samples().keepTables({}, true);
       return noErr;
-    case missingDataMoves:
-      return moveMissing(handler, index, second.to<MissingData*>());
     default:
       return noErr;  // the others are about pictures
   }
@@ -103,8 +90,6 @@ OSErr getPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Wor
     *second.to<bool*>() = handler->data().needsCopy(index);
   } else if (what == mediaDataIsNeeded) {
     *second.to<bool*>() = needsData(handler, index);
-  } else if (what == missingDataMoves) {
-    *second.to<bool*>() = !handler->data().isContinued(index);
   } else if (what == mediaLosesSamples) {
     const Samples& samples = handler->samples();
     *second.to<bool*>() = samples.lackSome() && (value != 0 || samples.storedTables().empty());

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "host/memory.h"
-#include "host/mirel/owned.h"
 #include "kinemo/media_samples.h"
 #include "kinemo/own_plug_ins/sample_table_entries.h"
 #include "kinemo/sound_descriptions.h"
@@ -65,51 +64,6 @@ OSErr Samples::add(std::span<const KMSampleTableEntry> runs, std::int64_t* decod
     entry.firstDecodeTime = totals_.decodeDuration;
     count(entry);
   }
-  return noErr;
-}
-
-OSErr Samples::moveMissing(std::int16_t dataRef, MissingData* missing) {
-  missing->isThere = false;
-  if (!storedTables_.empty()) return noErr;  // they stay as they are
-  std::vector<KMSampleTableEntry> runs;      // from the first one on that lacks data
-  std::uint32_t before = 0;
-  std::int32_t lastDescription = 0;
-  bool isInFile = false;
-  for (const KMSampleTableEntry& entry : entries()) {
-    if (std::exchange(lastDescription, entry.descriptionID) != entry.descriptionID)
-      isInFile = dataRefOf(entry.descriptionID) == dataRef;
-    const bool isWhole = !isInFile || entry.dataOffset >= missingDataDistance ||
-                         entry.dataOffset + entry.dataSize <= missing->fileEnd;
-    if (isWhole && runs.empty()) {
-      ++before;
-      continue;
-    }
-    KMSampleTableEntry rest = entry;
-    if (!isWhole) {
-      const std::int64_t quanta = quantaOf(entry), size = Run{entry, 0}.size(quanta);
-      const std::int64_t bytes = std::max<std::int64_t>(missing->fileEnd - entry.dataOffset, 0);
-      const std::int64_t whole = size > 0 ? bytes / size * quanta : 0;
-      KMSampleTableEntry there = entry;
-      there.numberOfSamples = static_cast<std::uint32_t>(std::min(whole, entry.numberOfSamples - quanta));
-      there.dataSize = bytesOfFirst(entry, there.numberOfSamples);
-      if (there.numberOfSamples > 0) runs.push_back(there);
-      rest.numberOfSamples -= there.numberOfSamples;
-      rest.dataSize -= there.dataSize;
-      rest.dataOffset += there.dataSize + missingDataDistance;
-    }
-    runs.push_back(rest);
-  }
-  missing->isThere = !runs.empty();
-  if (runs.empty()) return noErr;
-  const auto count = static_cast<std::uint32_t>(runs.size());
-  Owned<KMSampleTable> moved;
-  OSErr error = KMSampleTableCreateMutable(nullptr, KMSampleTableGetTimeScale(table_), nullptr, moved.out());
-  if (!error) error = KMSampleTableAddEntries(moved, count, runs.data(), nullptr);
-  if (!error) error = KMSampleTableReplaceEntries(table_, before + 1, moved, 1, count, true);
-  if (error) return error;
-  std::string others = std::move(otherAtoms_);  // they tell nothing of places
-  entriesChange();
-  otherAtoms_ = std::move(others);
   return noErr;
 }
 

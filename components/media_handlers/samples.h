@@ -9,7 +9,6 @@
 
 #include "host/audio_formats.h"
 #include "kinemo/own_plug_ins/entry_range.h"
-#include "kinemo/own_plug_ins/missing_data.h"
 #include "kinemo/sample_table.h"
 #include "movie/sample_table/display_search.h"
 #include "movie/sample_table/run_size.h"
@@ -83,9 +82,6 @@ class Samples {
 
   // From the run on that holds a decode time; none behind the last one.
   EntryRange entriesFrom(std::int64_t decodeTime) const;
-
-  // See kinemo/own_plug_ins/missing_data.h.
-  [[nodiscard]] OSErr moveMissing(std::int16_t dataRef, MissingData* missing);
 
   // For searches in the order of display.
   STContext* search() { return &search_; }

@@ -1,6 +1,4 @@
 // Adding samples and references to samples.
-#include <algorithm>
-
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
@@ -8,7 +6,6 @@
 #include "movie/ask_handler.h"
 #include "movie/media_samples.h"
 #include "movie/records.h"
-#include "moviefile/files/missing_data.h"
 
 namespace {
 
@@ -38,10 +35,6 @@ OSErr checkNewSamples(Media media, SampleDescriptionHandle description, TimeValu
   return duration == 0 ? recorded(badDuration) : OSErr{noErr};
 }
 
-OSErr prepareForData(Media media, SampleDescriptionHandle description) {
-  return moveMissingData(media, std::max<std::int16_t>((*description)->dataRefIndex, 1));
-}
-
 }  // namespace
 
 OSErr AddMediaSample_priv(Media media, Handle data, Size offset, Size size, TimeValue durationPerSample,
@@ -49,7 +42,6 @@ OSErr AddMediaSample_priv(Media media, Handle data, Size offset, Size size, Time
                           std::int16_t flags, TimeValue* sampleTime) {
   if (const OSErr error = checkNewSamples(media, description, durationPerSample)) return error;
   const WithDefaultDataRef withDefault(media, description);
-  if (const OSErr error = prepareForData(media, description)) return recorded(error);
   return changeByHandler(media, MediaAddSample, data, offset, size, durationPerSample, description,
                          numberOfSamples, static_cast<std::int16_t>(flags ^ handlersFlags), sampleTime);
 }
@@ -59,7 +51,6 @@ OSErr AddMediaSample2_priv(Media media, const void* data, Size size, TimeValue64
                            std::int32_t numberOfSamples, std::uint32_t flags, TimeValue64* sampleDecodeTime) {
   if (const OSErr error = checkNewSamples(media, description, decodeDurationPerSample)) return error;
   const WithDefaultDataRef withDefault(media, description);
-  if (const OSErr error = prepareForData(media, description)) return recorded(error);
   return changeByHandler(media, MediaAddSampleB, data, size, &decodeDurationPerSample, &displayOffset,
                          description, numberOfSamples, flags, handlersFlags, sampleDecodeTime);
 }

@@ -10,7 +10,6 @@
 #include "kinemo/media_handlers.h"
 #include "movie/records.h"
 #include "moviefile/files/each_data_ref.h"
-#include "moviefile/files/missing_data.h"
 #include "moviefile/files/open_files.h"
 #include "moviefile/files/storage.h"
 
@@ -179,7 +178,7 @@ std::vector<MediaCopies::Place> MediaCopies::missing(Movie movie) const {
 OSErr MediaCopies::putInto(const FSRef& file, Movie movie, const std::function<OSErr()>& store) {
   std::vector<Place> places = missing(movie);
   for (;;) {
-    OSErr error = assureCopied(places, file, movie);
+    OSErr error = assureCopied(places, file);
     if (error != noErr) return error;
     error = store();
     if (error == fnfErr) places = missing(movie);
@@ -187,15 +186,13 @@ OSErr MediaCopies::putInto(const FSRef& file, Movie movie, const std::function<O
   }
 }
 
-OSErr MediaCopies::assureCopied(const std::vector<Place>& places, const FSRef& file, Movie movie) {
+OSErr MediaCopies::assureCopied(const std::vector<Place>& places, const FSRef& file) {
   if (places.empty()) return noErr;
   file_ = identityOf(file).number;
   std::int16_t fork = 0;
   OSErr error = DKOpenUnicodeWithFlags_priv(nullptr, openForReadingAndWriting, &fork, nullptr, nullptr, &file,
                                             0, nullptr, nullptr, 0);
   if (error != noErr) return error;
-  ForkStorage storage(fork);
-  error = moveMissingData(movie, storage, nullptr);
   for (const Place& each : places) {
     if (error == noErr) error = assureCopied(each, fork);
   }

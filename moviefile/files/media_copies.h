@@ -48,7 +48,7 @@ class MediaCopies {
     bool operator==(const Place&) const = default;
   };
   std::vector<Place> missing(Movie movie) const;
-  [[nodiscard]] OSErr assureCopied(const std::vector<Place>& places, const FSRef& file, Movie movie);
+  [[nodiscard]] OSErr assureCopied(const std::vector<Place>& places, const FSRef& file);
   [[nodiscard]] OSErr assureCopied(const Place& place, std::int16_t fork);
 
   std::uint64_t file_ = 0;

@@ -17,7 +17,6 @@
 #include "moviefile/files/file_layout.h"
 #include "moviefile/files/film_version.h"
 #include "moviefile/files/media_copies.h"
-#include "moviefile/files/missing_data.h"
 #include "moviefile/files/movie_copies.h"
 #include "moviefile/files/movie_file_start.h"
 #include "moviefile/files/open_files.h"
@@ -91,8 +90,7 @@ class Saving {
   }
 
   OSErr add() {
-    OSErr error = begin(true);
-    if (error == noErr) error = moveMissing();
+    const OSErr error = begin(true);
     return error == noErr ? putAtEnd(true) : error;
   }
 
@@ -132,8 +130,7 @@ class Saving {
       return error == noErr ? freeOldMovies(place->start) : error;
     }
     const bool fits = place.has_value();
-    if (!fits || endOfFragments() != 0) error = moveMissing();
-    if (error == noErr) error = putAtEnd(false);
+    error = putAtEnd(false);
     // A full disk may have room for less, which is needed only until the movie is in its place.
     if (error == dskFulErr && fits && compress()) error = putAtEnd(false);
     if (error == noErr) error = freeOldMovies(end_);
@@ -168,24 +165,6 @@ class Saving {
     return Handle{compressed_};
   }
 
-  OSErr makeAtom() {
-    FSRef file;
-    bool isFile = false;
-    const OSErr error = storage_.findFile(&file, &isFile);
-    if (error != noErr) return error;
-    MediaCopies copies;
-    const auto store = [&] { return makeMovieAtom(movie_, storage_, &atom_); };
-    return isFile ? copies.putInto(file, movie_, store) : store();
-  }
-
-  // Before the movie comes to stay where the film was cut off.
-  OSErr moveMissing() {
-    bool changed = false;
-    if (!movie_ || isLent_) return noErr;
-    const OSErr error = moveMissingData(movie_, storage_, &changed);
-    return error == noErr && changed ? makeAtom() : error;
-  }
-
   // Nothing is written before the movie atom is there.
   OSErr begin(bool adds) {
     const OSErr unreadable = readLayout(storage_, &layout_);  // a file of another format stays as it is
@@ -196,7 +175,11 @@ class Saving {
     FSRef file;
     bool isFile = false;
     if (error == noErr) error = storage_.findFile(&file, &isFile);
-    if (error == noErr && !isLent_) error = makeAtom();
+    if (error == noErr && !isLent_) {
+      MediaCopies copies;
+      const auto store = [&] { return makeMovieAtom(movie_, storage_, &atom_); };
+      error = isFile ? copies.putInto(file, movie_, store) : store();
+    }
     if (error == noErr) error = readLayout(storage_, &layout_);
     if (error != noErr) return error;
     if (isFile) openFile_ = keepOpenFile(file);
