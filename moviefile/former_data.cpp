@@ -55,8 +55,8 @@ bool isAboutTheSame(std::uint32_t smallest, std::uint32_t largest) {
 
 SamplesInFile samplesOf(const SampleRefRecord& run, OSType format) {
   const bool haveOneSize = run.numberOfSamples > 0 && run.dataSize % run.numberOfSamples == 0;
-  return {endOf(run) - run.dataSize, endOf(run),
-          haveOneSize ? run.dataSize / run.numberOfSamples : run.dataSize, format};
+  return {endOf(run) - run.dataSize, endOf(run), haveOneSize ? run.dataSize / run.numberOfSamples : 0,
+          format};
 }
 
 // What a media has in each of its files.
@@ -122,8 +122,9 @@ class CandidateFilm {
   Movie movie_ = nullptr;
 };
 
-// Of samples that overlap.
+// Of samples that overlap. Those of packed sound have no size of their own, and each film has other runs of them.
 bool areSame(const SamplesInFile& before, const SamplesInFile& now) {
+  if (before.size == 0 || now.size == 0) return before.format == now.format;
   const std::uint64_t distance = std::max(before.start, now.start) - std::min(before.start, now.start);
   return before.format == now.format && before.size == now.size && distance % now.size == 0;
 }

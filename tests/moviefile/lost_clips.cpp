@@ -9,6 +9,7 @@
 #include "host/events.h"
 #include "host/testing/input.h"
 #include "tests/moviefile/saved_film.h"
+#include "tests/support/ffmpeg.h"
 #include "tests/support/host_folder.h"
 
 namespace {
@@ -261,4 +262,22 @@ TEST_F(LostClips, AreMissingWhenTheyWereRenderedAnewWhileTheirProjectWasOpen) {
     renderAnew(clip, dog);
     EXPECT_NE(plays(), "") << isNew;
   }
+}
+
+// Packed sound of a part of a clip lies in other runs than that of the clip.
+TEST_F(LostClips, AreTheSameWithAnotherDateAlsoWhenTheirSoundIsPacked) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const std::string clip = "home/films/clip.wav";
+  ASSERT_TRUE(ffmpeg("-f lavfi -i sine=duration=2 -c:a adpcm_ima_wav " + (folder_ / clip).string()));
+  setDateOf(clip, fs::file_time_type::clock::now() - 48h);
+  Movie whole = open(clip), part = NewMovie(0);
+  ASSERT_TRUE(whole);
+  const TimeValue duration = GetMovieDuration(whole);
+  EXPECT_EQ(InsertMovieSegment(whole, part, duration * 7 / 23, duration * 9 / 29, 0), noErr);
+  DisposeMovie(whole);
+  saveNew(part);
+  setDateOf(clip, fs::file_time_type::clock::now());
+  Movie project = open("home/project/film.mov");
+  EXPECT_TRUE(project);
+  if (project) DisposeMovie(project);
 }
