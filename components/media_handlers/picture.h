@@ -62,6 +62,7 @@ class Picture {
   bool borrowsFrom(const Picture& owner) const { return isBorrowed_ && world_ == owner.world_; }
   void takePixelsOf(Picture* owner);
   bool ownsPixels() const { return world_ && ownsPixels_; }
+  bool showsBuffer() const { return buffer_.get() != nullptr; }
 
   GWorldPtr world() const { return world_; }
   Rect bounds() const;

@@ -57,6 +57,10 @@ OSErr VideoDecoder::render(const ShownSample& shown, Picture* picture) {
       return dataStillArriving;
     }
   }
+  // Nothing else is left here of a picture that was made ahead.
+  const Display& display = handler_.display;
+  if (picture != &display.picture && display.sample == sample && display.picture.showsBuffer())
+    return picture->copy(display.picture);
   const bool isThere = findKept(sample) != kept_.end() || (last_.sample == sample && last_.hasPicture);
   if (!isThere) {
     goTo(sample);
