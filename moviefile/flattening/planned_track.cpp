@@ -92,10 +92,12 @@ OSErr PlannedTrack::add(const Run& run, SampleDescriptionHandle description,
 
 OSErr PlannedTrack::writeMade(const Run& run, std::size_t end) {
   const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{run.description});
-  KMSampleTableEntry sample{};
-  sample.dataSize = static_cast<std::uint32_t>(run.made.size());
+  std::int64_t place = 0;
   OSErr error = writer_->chooseDataRef(description);
-  if (error == noErr) error = writer_->addBytes(run.made, (*description)->dataRefIndex, &sample.dataOffset);
+  if (error == noErr) error = writer_->addBytes(run.made, (*description)->dataRefIndex, &place);
+  KMSampleTableEntry sample{};
+  sample.dataOffset = place;
+  sample.dataSize = static_cast<std::uint32_t>(run.made.size());
   return error == noErr ? add(run, description, std::vector(end - written_, sample)) : error;
 }
 
