@@ -119,8 +119,10 @@ void SourceTracks::group(Movie movie, bool onlyEnabled) {
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     const Track track = (*movie)->tracks[i];
     if (onlyEnabled && !((*track)->versionFlags & trackEnabled)) continue;
-    // Other programs refuse a film that has a media without samples. But one can give the film its length.
-    if ((*track)->media && stretchesOf(track).empty() && (*track)->duration <= end) continue;
+    // Other programs refuse a film that has a media without samples. But one can be all there is, or give the film
+    // its length.
+    const bool isNeeded = !(*track)->media || !stretchesOf(track).empty() || (*track)->duration > end;
+    if (!isNeeded && end > 0) continue;
     const auto found =
         std::ranges::find_if(all_, [&](const SourceTrack& one) { return canFollow(track, one.parts); });
     if (found == all_.end()) {
