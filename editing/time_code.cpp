@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "editing/media_copy.h"
+#include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/sample_table.h"
 #include "movie/media_samples.h"

@@ -9,6 +9,7 @@
 #include "host/mirel/number.h"
 #include "host/mirel/owned.h"
 #include "kinemo/errors.h"
+#include "kinemo/media.h"
 #include "kinemo/properties.h"
 #include "kinemo/tracks.h"
 #include "render.h"

@@ -135,7 +135,7 @@ OSErr PlannedTrack::copySome(const Run& run, std::size_t end) {
          ++i) {
       const std::int32_t number = first + static_cast<std::int32_t>(samples.size());
       const auto [place, isNew] =
-          places_.try_emplace(number, entry.dataOffset + std::int64_t{i} * size, size);
+          places_.try_emplace(number, Place{entry.dataOffset + std::int64_t{i} * size, size});
       samples.push_back(entry);
       samples.back().dataOffset = place->second.offset;
       samples.back().dataSize = place->second.size;

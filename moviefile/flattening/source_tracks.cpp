@@ -82,11 +82,11 @@ bool isOneOfSeveral(Track track) {
 // Whether a third picture is seen with this one and lies between the two.
 bool changesWhatIsInFront(Track track, Track first) {
   const auto depthOf = [](Track one) { return std::pair(-(*one)->layer, FindTrackIndex_priv(one)); };
-  const auto [back, front] = std::minmax({depthOf(track), depthOf(first)});
+  const auto ends = std::minmax({depthOf(track), depthOf(first)});
   const Movie movie = (*track)->movie;
   return std::any_of((*movie)->tracks, (*movie)->tracks + (*movie)->trackCount, [&](Track other) {
     const auto depth = depthOf(other);
-    return (*other)->width > 0 && depth > back && depth < front && playTogether(track, other);
+    return (*other)->width > 0 && depth > ends.first && depth < ends.second && playTogether(track, other);
   });
 }
 
