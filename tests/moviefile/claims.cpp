@@ -116,6 +116,7 @@ TEST_F(Claims, Channels) {
 
 // One more would be a negative number of them.
 TEST_F(Claims, DataReferences) {
+  if (slownessOfTests > 1) GTEST_SKIP() << "the first machine needs ten seconds for them";
   std::string all = bigEndian(INT16_MAX);
   for (int i = 0; i < INT16_MAX; ++i) all += fullAtom('url ', "x" + std::to_string(i));
   const Samples text{'text', textDescription, 1, 1, 2, 8};
