@@ -7,6 +7,7 @@
 #include <set>
 #include <span>
 
+#include "host/errors.h"
 #include "output/channel_layouts.h"
 
 struct FreedLayout {
