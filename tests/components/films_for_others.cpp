@@ -466,7 +466,7 @@ TEST(FilmsForOthers, PlayClipsOfSeveralSourcesOneAfterTheOther) {
       const Source& source = *sources[static_cast<std::size_t>(time / 2)];
       for (Played* const player : {static_cast<Played*>(&here), static_cast<Played*>(&elsewhere)}) {
         EXPECT_NEAR(player->picture(time), source.darkest + 20 * std::fmod(time, 2), 4) << time;
-        EXPECT_NEAR(player->sound(time), source.tone / 100, 1) << time;
+        EXPECT_NEAR(player->sound(time), source.tone / 100.0, 1) << time;
       }
     }
   }
