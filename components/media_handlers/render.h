@@ -31,6 +31,9 @@ struct StoredSample {
 // both, also after an error.
 [[nodiscard]] OSErr readSample(MediaHandler* handler, std::int64_t number, Handle* description, Handle* data,
                                bool waits = true);
+// The same for video. damagedFrame when only the beginning of the frame has come.
+[[nodiscard]] OSErr readFrame(MediaHandler* handler, std::int64_t number, Handle* description, Handle* data,
+                              bool waits);
 
 // The text of a sample; the caller releases it.
 [[nodiscard]] OSErr copyTextOf(MediaHandler* handler, const ShownSample& shown, MRStringRef* text);

@@ -47,6 +47,14 @@ std::vector<std::uint8_t> heardLayout(const AudioStreamBasicDescription& format,
   return bytesOf(layout);
 }
 
+// Where a film was cut off its file can have zeros, which are the loudest there is in some formats.
+std::uint32_t missingAtEnd(const std::vector<std::uint8_t>& bytes, std::uint32_t frameSize) {
+  constexpr std::uint32_t longerThanAnySound = 256;
+  const auto last = std::find_if(bytes.rbegin(), bytes.rend(), [](std::uint8_t byte) { return byte != 0; });
+  const auto frames = static_cast<std::uint32_t>(last - bytes.rbegin()) / std::max(frameSize, 1u);
+  return frames < longerThanAnySound ? 0 : frames;
+}
+
 }  // namespace
 
 // Whatever is missing because memory is short is looked for again.
@@ -439,6 +447,8 @@ FoundSound SoundSource::readSamples(const Description& description, std::int64_t
   const void* const from = bytes_.data();
   if (error == noErr) error = data.read(description.dataRef, offset, bytes_.data(), size);
   if (error != noErr) return lacksSound(error, waits_) ? FoundSound::nothing : FoundSound::silence;
+  frames -= missingAtEnd(bytes_, description.samples.bytesPerFrame);
+  if (frames == 0) return FoundSound::silence;
   AudioReadSamples(description.samples, &from, frames, to.data());
   return FoundSound::sound;
 }

@@ -131,7 +131,7 @@ bool UpcomingPictures::handOver(std::int64_t wanted) {
   if (!hasRoomFor(isSeen)) return false;
   OwnedHandle description;
   Handle data = data_.release();
-  const OSErr error = readSample(&handler_, next_, description.out(), &data, false);
+  const OSErr error = readFrame(&handler_, next_, description.out(), &data, false);
   data_.reset(data);
   if (error == dataStillArriving) return false;
   if (error != noErr || QRMemGetHandleSize(data_) == 0 || !describeSameImages(description_, description)) {

@@ -155,7 +155,7 @@ OSErr VideoDecoder::decodeUpTo(const ShownSample& shown) {
 OSErr VideoDecoder::decode(std::int64_t sample, bool waits, bool needsPicture) {
   OwnedHandle description;
   Handle data = data_.release();
-  const OSErr error = readSample(&handler_, sample, description.out(), &data, waits);
+  const OSErr error = readFrame(&handler_, sample, description.out(), &data, waits);
   data_.reset(data);
   if (error != noErr) return error;
   // One without data changes nothing, and a codec would take its size for one that is not known.

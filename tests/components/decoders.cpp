@@ -253,6 +253,32 @@ TEST_F(Decoders, KnowTheColorsOfOldAndOfHDFilms) {
   }
 }
 
+// What a film lacks since it was cut off reads as zeros when something was saved behind it. No frame of them is seen, nor
+// a part of one, and they are not heard.
+TEST_F(Decoders, ShowTheLastWholePictureWhereAFilmWasCutOff) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  for (const char* const options :
+       {"-c:v mjpeg -c:a pcm_u8", "-c:v rawvideo -pix_fmt uyvy422 -c:a pcm_mulaw", "-c:v libx264 -c:a aac"}) {
+    SCOPED_TRACE(options);
+    ASSERT_TRUE(ffmpeg("-f lavfi -i testsrc2=size=320x240:rate=10 -f lavfi -i sine -t 2 " +
+                       std::string(options) + " -movflags faststart film.mov"));
+    const std::string whole = read("film.mov");
+    for (const std::size_t part : {60, 65, 70}) {
+      const std::string there = whole.substr(0, whole.size() * part / 100);
+      write("cut.mov", there);
+      write("zeros.mov", there + std::string(whole.size() - there.size(), '\0'));
+      const MovieIn cut("cut.mov"), zeros("zeros.mov");
+      const Screen expected(cut.movie, 320, 240), screen(zeros.movie, 320, 240);
+      const TimeValue scale = GetMovieTimeScale(zeros.movie);
+      for (int picture = 0; picture < 20; ++picture) {
+        const TimeValue time = (2 * picture + 1) * scale / 20;
+        EXPECT_TRUE(screen.at(time) == expected.at(time)) << part << ", picture " << picture;
+      }
+      for (const float sample : extractSound(zeros.movie, scale * 8 / 5, 4410)) ASSERT_EQ(sample, 0);
+    }
+  }
+}
+
 TEST_F(Decoders, PlayTheRightSoundFromWherever) {
   if (!hasFFmpeg()) GTEST_SKIP();
   for (const char* const options :
