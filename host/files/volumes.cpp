@@ -14,6 +14,7 @@
 #include <memory>
 #include <system_error>
 
+#include "host/disk_size.h"
 #include "host/files.h"
 #include "host/files/folder_names.h"
 #include "host/files/host_root.h"
@@ -167,6 +168,14 @@ std::string keptPath(const std::string& canonical, const Volume& volume) {
       return folder + canonical.substr(inHost.size());
   }
   return canonical;
+}
+
+std::int64_t sizeOfDisk(const FSRef& file) {
+  struct statfs disk;
+  std::int64_t size = 0;
+  if (statfs(itemPath(file).c_str(), &disk) != 0) return 0;
+  const bool isTooMuch = __builtin_mul_overflow(disk.f_blocks, disk.f_bsize, &size);
+  return isTooMuch ? INT64_MAX : size;
 }
 
 OSErr FSGetVolumeInfo(std::int16_t volume, std::int32_t index, VolumeInfo* info, HFSUniStr255* name) {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "host/contents_lock.h"
+#include "host/disk_size.h"
 #include "kinemo/errors.h"
 
 namespace {
@@ -49,6 +51,14 @@ bool isWhole(const FileAtom& atom, std::int64_t fileEnd) {
   return atom.size <= fileEnd - atom.start && !(atom.isOpen && atom.type == 0);
 }
 
+// Whether the film was cut off there, as by a download that has stopped. What no disk can hold is a damaged size.
+bool isCutOff(MovieStorage& storage, const FileAtom& atom) {
+  FSRef file;
+  bool isFile = false;
+  return atom.type == 'mdat' && storage.findFile(&file, &isFile) == noErr && isFile &&
+         atom.start + atom.size <= sizeOfDisk(file);
+}
+
 }  // namespace
 
 std::vector<FileAtom> FileLayout::movies() const {
@@ -84,12 +94,12 @@ std::optional<FreeRoom> FileLayout::placeFor(std::int64_t size, bool takesMovies
 
 OSErr readLayout(MovieStorage& storage, FileLayout* layout) {
   *layout = {};
-  std::int64_t fileEnd = 0;
+  std::int64_t& fileEnd = layout->fileEnd;
   OSErr error = storage.getSize(&fileEnd);
   while (error == noErr && layout->end < fileEnd) {
     FileAtom atom;
     error = getAtom(storage, layout->end, &atom);
-    if (error == noErr && isWhole(atom, fileEnd)) {
+    if (error == noErr && (isWhole(atom, fileEnd) || isCutOff(storage, atom))) {
       atom.isUsed = isUsed(storage, atom);
       layout->atoms.push_back(atom);
       layout->isLastOpen = atom.isOpen;
@@ -115,6 +125,28 @@ OSErr readLayout(MovieStorage& storage, FileLayout* layout) {
   return error;
 }
 
+OSErr keepPlaceOfMissingData(MovieStorage& storage, FileLayout* layout) {
+  if (!layout->lacksData()) return noErr;
+  FSRef file;
+  bool isFile = false;
+  OSErr error = storage.findFile(&file, &isFile);
+  if (error == noErr && isWrittenByOthers(file)) return permErr;
+  if (error == noErr) error = readLayout(storage, layout);  // all of it may have come just before
+  return error == noErr && layout->lacksData() ? storage.setSize(layout->end) : error;
+}
+
+std::int64_t endWithoutPlaceOfMissingData(MovieStorage& storage, const FileLayout& layout) {
+  if (!layout.lacksData()) return layout.end;
+  FSRef file;
+  bool isFile = false;
+  char next[0x1000];
+  const auto count = static_cast<Size>(std::min<std::int64_t>(layout.end - layout.fileEnd, sizeof next));
+  const bool isStillMissing = storage.findFile(&file, &isFile) == noErr && !isWrittenByOthers(file) &&
+                              storage.read(layout.fileEnd, next, count) == noErr &&
+                              std::all_of(next, next + count, [](char byte) { return byte == 0; });
+  return isStillMissing ? layout.fileEnd : layout.end;
+}
+
 OSErr closeLastAtom(MovieStorage& storage, const FileLayout& layout, OSType type) {
   const FileAtom& atom = layout.atoms.back();
   std::int64_t start = atom.start;
@@ -132,6 +164,7 @@ OSErr closeLastAtom(MovieStorage& storage, const FileLayout& layout, OSType type
 OSErr repairEnd(MovieStorage& storage) {
   FileLayout layout;
   if (readLayout(storage, &layout) != noErr) return noErr;  // a file of another kind
+  if (layout.lacksData()) return keepPlaceOfMissingData(storage, &layout);
   if (!layout.isLastOpen || layout.hasStrayBytes) return noErr;
   const FileAtom& last = layout.atoms.back();
   // Only media data may go on to the end of the file, wherever that comes to lie.
@@ -141,6 +174,7 @@ OSErr repairEnd(MovieStorage& storage) {
 OSErr closeEnd(MovieStorage& storage) {
   FileLayout layout;
   if (readLayout(storage, &layout) != noErr) return noErr;  // a file of another kind
+  if (layout.lacksData()) return keepPlaceOfMissingData(storage, &layout);
   if (!layout.isLastOpen) return noErr;
   const OSType last = layout.atoms.back().type;
   if (layout.hasStrayBytes && last == 'moov') return eofErr;

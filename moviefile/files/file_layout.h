@@ -17,9 +17,12 @@ struct FreeRoom {
 struct FileLayout {
   std::vector<FileAtom> atoms;  // their sizes fill the file up to the end
   std::int64_t end = 0;         // where the next one goes
-  bool isLastOpen = false;      // the last one's head does not say how far it reaches
-  bool hasStrayBytes = false;   // nor does it say so in the way of an open atom
+  std::int64_t fileEnd = 0;
+  bool isLastOpen = false;     // the last one's head does not say how far it reaches
+  bool hasStrayBytes = false;  // nor does it say so in the way of an open atom
 
+  // The last one is media data that reaches behind the end of the file.
+  bool lacksData() const { return end > fileEnd; }
   std::vector<FileAtom> movies() const;
   // The first place that holds a movie atom of the size, exactly or with room for the head of a free atom: a
   // free one, or else one where movies are.
@@ -30,6 +33,14 @@ struct FileLayout {
 };
 
 [[nodiscard]] OSErr readLayout(MovieStorage& storage, FileLayout* layout);
+
+// Before something is written behind the film: what it lacks since it was cut off keeps its place, and is found when it
+// comes. Until then it reads as zeros, and takes no room on most disks. permErr when somebody still writes the file: he
+// may put the next part wherever it ends.
+[[nodiscard]] OSErr keepPlaceOfMissingData(MovieStorage& storage, FileLayout* layout);
+// Where the file ends again when nothing stays behind the film. Who downloads it goes on there, unless something has come
+// meanwhile.
+std::int64_t endWithoutPlaceOfMissingData(MovieStorage& storage, const FileLayout& layout);
 
 // Gives the last atom this type, and the size that it has. paramErr when there is no room for a long one.
 [[nodiscard]] OSErr closeLastAtom(MovieStorage& storage, const FileLayout& layout, OSType type);

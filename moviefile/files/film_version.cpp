@@ -93,7 +93,7 @@ bool mayGoOn(MovieStorage& storage) {
   FileLayout layout;
   if (readLayout(storage, &layout) != noErr) return false;
   const bool lacksEnd = layout.isLastOpen && !layout.atoms.back().isOpen;
-  return lacksEnd ||
+  return lacksEnd || layout.lacksData() ||
          std::ranges::any_of(layout.atoms, [](const FileAtom& atom) { return atom.type == 'moof'; });
 }
 

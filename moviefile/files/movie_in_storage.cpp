@@ -193,11 +193,13 @@ class Saving {
     if (error != noErr) return error;
     const bool isBehindMovie = !layout_.atoms.empty() && layout_.atoms.back().type == 'moov';
     if (layout_.hasStrayBytes && isBehindMovie && staysWithOthers) return eofErr;
+    error = keepPlaceOfMissingData(storage_, &layout_);
+    if (error != noErr) return error;
     end_ = layout_.end;
     const HandleLock lock(copy());
     auto& head = *reinterpret_cast<AtomHead*>(*copy());
     head.type = type;
-    if (error == noErr) error = storage_.write(end_, *copy(), copySize());
+    error = storage_.write(end_, *copy(), copySize());
     head.type = 'moov';
     if (error == noErr && layout_.isLastOpen && !(layout_.hasStrayBytes && isBehindMovie)) {
       const OSType last = layout_.atoms.back().type;
@@ -227,7 +229,8 @@ class Saving {
     std::int64_t fileEnd = 0;
     if (storage_.getSize(&fileEnd) != noErr) return;
     if (fileEnd <= end_ + copySize()) {
-      dropError("what stays behind the end is an old movie that does not count", storage_.setSize(end_));
+      dropError("what stays behind the end is an old movie that does not count",
+                storage_.setSize(endWithoutPlaceOfMissingData(storage_, layout_)));
     } else {
       dropError("the one before it counts", writeAtomType(storage_, end_, 'free'));
     }

@@ -21,6 +21,7 @@
 #include "moviefile/flattening/flattening.h"
 #include "tests/editing/film.h"
 #include "tests/support/bytes.h"
+#include "tests/support/described_image.h"
 #include "tests/support/ffmpeg.h"
 #include "tests/support/host_folder.h"
 
@@ -1019,6 +1020,12 @@ TEST_F(SavedAgain, OnlyWhenNobodyRecordsOrCopiesItAnyMore) {
     {
       const OtherWriter other(path);
       EXPECT_EQ(save(film, "film.mp4"), permErr);
+      if (one.isCutOff) {
+        Media media = GetTrackMedia(firstTrack(film));
+        EXPECT_EQ(BeginMediaEdits(media), noErr);
+        EXPECT_EQ(AddMediaSample2(media, "more", 4, 10, 0, DescribedImage(), 1, 0, nullptr), permErr);
+        EXPECT_EQ(EndMediaEdits(media), noErr);
+      }
     }
     EXPECT_EQ(save(film, "film.mp4"), noErr);
     DisposeMovie(film);

@@ -168,6 +168,24 @@ std::string fragmentsIn(const char* name) {
   return found;
 }
 
+// As a download leaves a film when it stops: a sample and a half are missing.
+void makeCutOff(const char* name) {
+  create("whole.mov", withoutResources, movieInDataForkResID, 600);
+  for (const char* more : {"second", "third"}) change("whole.mov", 600, more);
+  Movie movie = openByAlias("whole.mov");
+  const FSSpec file = fileNamed(name);
+  constexpr auto inFront = flattenAddMovieToDataFork | flattenForceMovieResourceBeforeMovieData;
+  DisposeMovie(FlattenMovieData(movie, inFront, &file, 'test', 0, 0));
+  DisposeMovie(movie);
+  fs::resize_file(savingFolder() / name, bytesOf(name).find("firstsecondthird") + 9);
+}
+// The film when the rest was brought to its place.
+std::string seenWhole(const char* name) {
+  std::fstream file(savingFolder() / name, std::ios::in | std::ios::out | std::ios::binary);
+  file.seekp(static_cast<std::streamoff>(bytesOf(name).find("firstseco") + 9)) << "ndthird" << std::flush;
+  return seenIn(name);
+}
+
 struct Case {
   const char* name;
   Saving saving;
@@ -208,6 +226,8 @@ const Case cases[] = {
         appendFragment(film);
       },
       [] { return change(film, 700); }, [] { return look() + fragmentsIn(film); }}},
+    {"CutOff",
+     {[] { makeCutOff(film); }, [] { return change(film, 3000, "more"); }, [] { return seenWhole(film); }}},
     {"AddedResource", {[] {}, [] { return create(film, createMovieFileDeleteCurFile, 0, 1000); }, look}},
     {"ChangedResource", {[] { create(film, 0, 0, 600); }, [] { return change(film, 900, "second"); }, look}},
     {"FlatFileOverAnother",

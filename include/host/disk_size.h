@@ -1,0 +1,8 @@
+#pragma once
+
+#include <cstdint>
+
+struct FSRef;
+
+// How many bytes the disk of a file has, those that are taken too. 0: nobody knows.
+std::int64_t sizeOfDisk(const FSRef& file);
