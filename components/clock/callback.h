@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "kinemo/time_callbacks.h"
+#include "shared/sound_clock.h"
 
 constexpr std::uint64_t never = UINT64_MAX;
 
@@ -19,8 +20,13 @@ struct ClockCallBack : KMCallBackHeader {
   int moved = 0;  // 1 or -1 when it played
   wide lastSeen = 0;
 
+  // The device that the clock follows; NULL for the host's own time.
+  const SoundClock* sound = nullptr;
+  std::int64_t ahead() const { return sound ? sound->ahead.load() : 0; }
+
   // Of the schedule.
-  std::uint64_t due = never;  // in microseconds of the clock
+  std::uint64_t due = never;  // in microseconds of the host's clock
+  std::int64_t aheadWhenWatched = 0;
   ClockCallBack* next = nullptr;
 
   bool isAtTimeOrEnd() const { return event == callBackAtTime || event == callBackAtExtremes; }

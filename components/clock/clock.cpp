@@ -68,7 +68,9 @@ OSErr disposeCallBack(Word, ClockCallBack* callBack) {
   return noErr;
 }
 
-OSErr callMeWhen(Word, ClockCallBack* callBack, std::int32_t which, TimeValue time, TimeScale scale) {
+OSErr callMeWhen(const SoundClock* sound, ClockCallBack* callBack, std::int32_t which, TimeValue time,
+                 TimeScale scale) {
+  callBack->sound = sound;
   if (callBack->isAtTimeOrEnd()) {
     if (!(which & 3) || (callBack->event == callBackAtTime && scale <= 0)) return paramErr;
     callBack->which = which;

@@ -12,6 +12,12 @@
 
 namespace {
 
+// A sound device that has become slower since then puts it off.
+std::uint64_t dueNow(const ClockCallBack& callBack) {
+  if (callBack.due == never) return never;
+  return callBack.due + static_cast<std::uint64_t>(callBack.aheadWhenWatched - callBack.ahead());
+}
+
 // Lives as long as the process, because its thread does.
 class Schedule {
  public:
@@ -27,7 +33,7 @@ class Schedule {
     std::uint64_t before = never;
     {
       const Lock lock(mutex_);
-      before = callBack->due;
+      before = dueNow(*callBack);
       if (time == before) return before;
       if (before != never) remove(callBack);
       if (time != never) insert(callBack, time);
@@ -64,6 +70,7 @@ class Schedule {
     ClockCallBack** place = &first_;
     while (*place && (*place)->due <= time) place = &(*place)->next;
     callBack->due = time;
+    callBack->aheadWhenWatched = callBack->ahead();
     callBack->next = *place;
     *place = callBack;
   }
@@ -100,8 +107,11 @@ class Schedule {
     {
       const Lock lock(mutex_);
       if (!first_ || first_->due > clockTime()) return;
-      callBack = firing_ = first_;
+      callBack = first_;
+      const std::uint64_t due = dueNow(*callBack);
       remove(callBack);
+      if (due > clockTime()) return insert(callBack, due);
+      firing_ = callBack;
     }
     ExecuteCallBack(callBack);
     const Lock lock(mutex_);

@@ -5,11 +5,13 @@
 #include <string_view>
 #include <vector>
 
+#include "components/shared/sound_clock.h"
 #include "foundation/movies_error.h"
 #include "host/components.h"
 #include "host/semaphore.h"
 #include "host/testing/clock.h"
 #include "kinemo/calls/clock.h"
+#include "kinemo/calls/standard.h"
 #include "kinemo/time_bases.h"
 #include "kinemo/time_callbacks.h"
 #include "movie/time_base.h"
@@ -194,6 +196,24 @@ TEST_F(Clock, RefusesWhatItDoesNotKnow) {
   RSetMoviesError_priv(-77);
   SetTimeBaseRate_priv(base, normalSpeed);
   EXPECT_EQ(GetMoviesError(), -77) << "the clock's own calls of the library do not clear the error";
+}
+
+// Who arms a callback again for the same time was called twice when that came too early.
+TEST_F(Clock, WaitsForASoundDeviceThatIsSlower) {
+  static SoundClock sound;
+  const ComponentInstance clockOfSound = OpenDefaultComponent('clok', 'micr');
+  const Word reference(&sound);
+  ASSERT_EQ(KMSetComponentProperty(clockOfSound, 'clok', 'soun', sizeof reference, &reference), noErr);
+  SetTimeBaseMasterClock(base, clockOfSound, nullptr);
+  SetTimeBaseRate(base, normalSpeed);
+  {
+    Watch watch(base, callBackAtTime, callBackForward, 100);
+    advance(50);
+    sound.ahead = -5000;
+    expectFiredAfter(watch, 55);
+  }
+  SetTimeBaseMasterClock(base, nullptr, nullptr);
+  CloseComponent(clockOfSound);
 }
 
 // The clock's thread may not have come to it yet, or just be about to call it.
