@@ -123,9 +123,11 @@ OSErr KMDrawErrorIntoGWorld_priv(CGrafPtr port, const Rect* rect, Component comp
     Str255 message, details;
     copyText(text->message, message);
     copyText(text->details, details);
+    const ConstStr255Param fileName =
+        replacements && replacements->count > 0 ? replacements->texts[0] : nullptr;
     const LibraryResourcesInUse resources;
-    PerformStandardReplacements(message, nullptr, number);
-    PerformStandardReplacements(details, nullptr, number);
+    PerformStandardReplacements(message, fileName, number);
+    PerformStandardReplacements(details, fileName, number);
     draw(area, *text, message, details);
   }
   if (isPlain) return noErr;

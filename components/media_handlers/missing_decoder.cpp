@@ -4,8 +4,11 @@
 #include "host/grevel/colors.h"
 #include "host/grevel/port_state.h"
 #include "host/grevel/screen_pixels.h"
+#include "host/mirel/owned.h"
+#include "host/stored_names.h"
 #include "kinemo/error_dialogs.h"
 #include "kinemo/matrices.h"
+#include "kinemo/movie_properties.h"
 #include "kinemo/tracks.h"
 
 void tellOfMissingDecoder(Track track, CGrafPtr port, GDHandle device, const MatrixRecord& matrix,
@@ -32,5 +35,10 @@ void tellOfMissingDecoder(Track track, CGrafPtr port, GDHandle device, const Mat
   GetTrackDimensions(track, &width, &height);
   Rect place{0, 0, FixRound(height), FixRound(width)};
   TransformRect(&matrix, &place, nullptr);
-  KMDrawErrorIntoGWorld(port, &place, nullptr, noCodec, nullptr);
+  Owned<MRStringRef> title;
+  Str255 name{};
+  KMGetMovieProperty(GetTrackMovie(track), 'moov', 'name', sizeof(MRStringRef), title.out(), nullptr);
+  if (title) copyStoredName(title, name);
+  const ErrorReplacements film{title ? 1 : 0, {name}};
+  KMDrawErrorIntoGWorld(port, &place, nullptr, noCodec, &film);
 }

@@ -29,7 +29,11 @@ Track newTextTrack(Movie movie, const easy::Memory& memory, const std::string& p
   return track;
 }
 
-void addTexts(Track track, TimeScale scale, const std::string& path) {
+// Until the film ends: behind its last picture there would be none.
+void addTexts(Track track, const std::string& path) {
+  const Movie movie = GetTrackMovie(track);
+  const TimeValue filmEnd = GetMovieDuration(movie);
+  const TimeScale scale = GetMovieTimeScale(movie);
   std::ifstream file(path);
   if (!file) throw easy::Error{fnfErr, path};
   TextDescription look{};
@@ -38,7 +42,7 @@ void addTexts(Track track, TimeScale scale, const std::string& path) {
   look.color = RGBColor{0xFFFF, 0xFFFF, 0xFFFF};
   TimeValue end = 0;
   const auto addUntil = [&](double seconds, const std::string& text) {
-    const auto time = static_cast<TimeValue>(seconds * scale);
+    const auto time = static_cast<TimeValue>(std::min(seconds * scale, double(filmEnd)));
     if (time > end) easy::addText(track, look, text, time - end, path);
     end = std::max(end, time);
   };
@@ -64,7 +68,7 @@ int main(int count, char** arguments) {
   return easy::run([&] {
     const easy::Memory memory;
     const easy::Film movie = easy::open(arguments[1]);
-    addTexts(newTextTrack(movie, memory, arguments[1]), GetMovieTimeScale(movie), arguments[2]);
+    addTexts(newTextTrack(movie, memory, arguments[1]), arguments[2]);
     easy::save(movie, arguments[3]);
   });
 }

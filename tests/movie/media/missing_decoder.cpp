@@ -1,4 +1,6 @@
 // Pictures that no installed codec reads.
+#include <cstring>
+
 #include "host/grevel.h"
 #include "host/grevel/simulatedscreen.h"
 #include "tests/movie/video.h"
@@ -35,7 +37,12 @@ TEST(MissingDecoder, IsToldOnceWhereItIsSeenAndNotInMemory) {
     MoviesTask(movie, 0);
     return darkPixels(port);
   };
-  EXPECT_GT(draw(window), 200) << "letters";
+  const int withoutName = draw(window);
+  EXPECT_GT(withoutName, 200) << "letters";
+  const OwnedHandle title(NewHandle(8));
+  std::memcpy(*Handle{title}, "MMMMMMMM", 8);
+  ASSERT_EQ(AddUserDataText(GetMovieUserData(movie), title, "\251nam"_code, 1, 0), noErr);
+  EXPECT_NE(draw(window), withoutName) << "the film's name";
 
   // The next picture has nothing new to say.
   SetGWorld(window, nullptr);
