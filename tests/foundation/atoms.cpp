@@ -194,7 +194,7 @@ TEST_F(Atoms, ChildrenOfAnotherContainerComeBehindThoseOfTheirType) {
   OwnedContainer source;
   ASSERT_EQ(KMCopyAtom_priv(container, 0, source.out()), 0);
   EXPECT_EQ(KMInsertChildren_priv(container, 0, source), atomIDTaken);
-  for (KMAtomType type : {'A', 'B'}) {
+  for (KMAtomType type : {U'A', U'B'}) {
     EXPECT_EQ(KMSetAtomID_priv(source, KMFindChildByIndex_priv(source, 0, type, 1, nullptr), 2), 0);
   }
   EXPECT_EQ(KMInsertChildren_priv(container, 0, source), 0);
@@ -205,7 +205,7 @@ TEST_F(Atoms, ChildrenOfAnotherContainerComeBehindThoseOfTheirType) {
 
   // One that was made elsewhere may have the children of a type in several places.
   AtomWriter mixed;
-  for (KMAtomType type : {'A', 'B', 'A'}) mixed.leaf(type, 0, "", 0);
+  for (KMAtomType type : {U'A', U'B', U'A'}) mixed.leaf(type, 0, "", 0);
   ASSERT_EQ(setAtomChildren(source, 0, mixed), 0);
   EXPECT_EQ(KMInsertChildren_priv(container, 0, source), 0);
   EXPECT_EQ(children(0), "A1 A2 A3 A4 B1 B2 B3 C1 ");
@@ -257,12 +257,12 @@ TEST_F(Atoms, AgreeWithAModelUnderRandomChanges) {
 
 // A program may read a container from a file into a handle that it has.
 TEST_F(Atoms, OtherAtomsMayTakeTheirPlaceInTheHandle) {
-  for (KMAtomType type : {'A', 'B'}) add(0, type, 1, 0, "data");
+  for (KMAtomType type : {U'A', U'B'}) add(0, type, 1, 0, "data");
   const std::string other = bytes();
   ASSERT_EQ(KMRemoveChildren_priv(container, 0), 0);
-  for (KMAtomType type : {'B', 'A'}) add(0, type, 1, 0, "data");
+  for (KMAtomType type : {U'B', U'A'}) add(0, type, 1, 0, "data");
   ASSERT_EQ(QRMemPtrToXHand(other.data(), container, static_cast<Size>(other.size())), 0);
-  for (KMAtomType type : {'A', 'B'}) add(0, type, 2);
+  for (KMAtomType type : {U'A', U'B'}) add(0, type, 2);
   EXPECT_EQ(children(0), "A1 A2 B1 B2 ");
 
   // As when one sample after the other is read into the same handle.
@@ -281,7 +281,7 @@ TEST_F(Atoms, OtherAtomsMayTakeTheirPlaceInTheHandle) {
 
   // The second one is the first of its type now.
   EXPECT_EQ(KMRemoveChildren_priv(container, 0), noErr);
-  for (const KMAtomType type : {'B', 'A', 'A'}) add(0, type, type == 'A' ? 0 : 1);
+  for (const KMAtomType type : {U'B', U'A', U'A'}) add(0, type, type == 'A' ? 0 : 1);
   const std::string shifted = bytes();
   EXPECT_EQ(KMRemoveChildren_priv(container, 0), noErr);
   for (const KMAtomID each : {3, 1, 2}) add(0, 'A', each);
