@@ -21,7 +21,7 @@ std::int16_t ProcessOneKinemoErrorDialogEvent(KinemoErrorDialog dialog, EventRec
 OSErr DisposeKinemoErrorDialog(KinemoErrorDialog dialog);
 
 // Erases the rectangle, NULL: the whole port, and draws icon, message and details there as large as they fit.
-// The texts are found as for KMAddMovieError.
+// The texts are found as for KMAddMovieError. The first replacement is also the name of the file.
 OSErr KMDrawErrorIntoGWorld(CGrafPtr port, const Rect* rect, Component component, std::int32_t number,
                             const ErrorReplacements* replacements);
 

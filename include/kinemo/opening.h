@@ -35,7 +35,7 @@ inline constexpr MovieFlags          //
 // A movie in fragments grows while they arrive. Without newMovieIdleImportOK or newMovieAsyncOK the call
 // returns when all are there. With them it returns at once, and MoviesTask adds the others: until
 // GetMovieLoadState says that the movie is complete, it cannot be saved or exported, or be copied up to its
-// present end (dataStillArriving).
+// present end (dataStillArriving), and callbacks at its end (kinemo/time_callbacks.h) may come at that one.
 
 // How long each sample is to be that an importer makes. The version is 0.
 struct ImportSampleDuration {
