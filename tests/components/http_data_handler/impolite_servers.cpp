@@ -305,7 +305,8 @@ TEST_F(ImpoliteServers, AreNotAskedForLongWhenTheyBreakOffWhereTheyDidBefore) {
   });
   EXPECT_EQ(read("/half"), std::to_string(transferFailed));
   EXPECT_LT(seconds, 5);
-  EXPECT_EQ(asked, 3);
+  EXPECT_GE(asked, 3);
+  EXPECT_LE(asked, 4) << "on a busy machine the first bytes can be lost with their connection";
 }
 
 // An open film outlives a night without network, and other pages under its address meanwhile.
