@@ -15,6 +15,7 @@
 #include "movie/media.h"
 #include "movie/records.h"
 #include "movie/valid.h"
+#include "moviefile/held_files.h"
 
 namespace {
 
@@ -93,6 +94,7 @@ OSErr SampleWriter::copyData(std::int16_t fromIndex, SampleDescriptionHandle des
       offset += entries[i].dataSize;
     }
   }
+  if (error == noErr) error = openDataOf((*from_)->handler, fromIndex, &from);  // it is what it was
   if (error != noErr) return error;
   return KMSampleTableSetEntriesDataOffsets(table, 1, count, count, offsets.data());
 }
@@ -129,14 +131,14 @@ OSErr SampleWriter::copyFrames(std::int16_t fromIndex, ImageDescriptionHandle de
       if (i == 0) entries.back().dataOffset = place;
     }
   }
+  if (error == noErr && !place_) error = openDataOf((*from_)->handler, fromIndex, &from);
   return error == noErr ? replaceEntries(table, entries) : error;
 }
 
 OSErr SampleWriter::openData(std::int16_t fromIndex, std::int16_t toIndex, ComponentInstance* from,
                              ComponentInstance* to) const {
-  auto error = static_cast<OSErr>(MediaGetDataHandler((*from_)->handler, fromIndex, from));
-  if (error == noErr) error = static_cast<OSErr>(MediaGetDataHandler((*to_)->handler, toIndex, to));
-  return error == noErr ? static_cast<OSErr>(DataHOpenForRead(*from)) : error;
+  const OSErr error = openDataOf((*from_)->handler, fromIndex, from);
+  return error == noErr ? static_cast<OSErr>(MediaGetDataHandler((*to_)->handler, toIndex, to)) : error;
 }
 
 OSErr SampleWriter::copyBytes(ComponentInstance from, ComponentInstance to, std::int64_t offset,

@@ -1,6 +1,8 @@
 #include "editing/shared_data_refs.h"
 
+#include "host/aliases.h"
 #include "host/counting.h"
+#include "host/lost_files.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/media_data.h"
@@ -21,6 +23,14 @@ OSErr addDataRef(ComponentInstance media, Handle dataRef, OSType type, std::int1
   return error == noErr ? static_cast<OSErr>(MediaSetDataRefBlob(media, *index, dataRef, type)) : error;
 }
 
+// Others may have taken something from the file before it was rendered anew. The mark in the alias tells the two apart.
+void tellFromFormer(Handle alias, std::int32_t source) {
+  FSRef file;
+  if (source <= INT16_MAX && ChangeOfOpenFile(static_cast<std::int16_t>(source)) != 0 &&
+      GetOpenFileInfo(static_cast<std::int16_t>(source), nullptr, &file, nullptr) == noErr)
+    FSUpdateAlias(&file, &file, alias, nullptr);
+}
+
 }  // namespace
 
 OSErr shareDataRef(ComponentInstance from, std::int16_t index, ComponentInstance to, std::int16_t* there) {
@@ -36,10 +46,12 @@ OSErr shareDataRef(ComponentInstance from, std::int16_t index, ComponentInstance
   }
   const std::int32_t source = dataSourceOf(from, index);
   if (!source) return static_cast<OSErr>(MediaAddDataRefBlob(to, there, dataRef, type));
+  const bool isOther = isOtherData(from, index);
+  if (type == 'alis' && !isOther) tellFromFormer(dataRef, source);
   std::int16_t count = 0;
   MediaGetDataRefBlobCount(to, &count);
   for (const std::int16_t i : upTo(count)) {
-    if (dataSourceOf(to, i) == source) {
+    if (dataSourceOf(to, i) == source && isOtherData(to, i) == isOther) {
       *there = i;
       return noErr;
     }

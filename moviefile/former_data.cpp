@@ -5,16 +5,21 @@
 #include <limits>
 #include <span>
 
+#include "foundation/data_handlers.h"
 #include "foundation/movies_error.h"
 #include "host/aliases.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/data_handlers.h"
 #include "kinemo/opening.h"
 #include "movie/handles.h"
 #include "movie/media_samples.h"
 #include "movie/movie.h"
 #include "movie/records.h"
+#include "movie/valid.h"
 #include "moviefile/files/each_data_ref.h"
+#include "moviefile/held_files.h"
+#include "moviefile/open/movie_search.h"
 #include "moviefile/opening.h"
 
 namespace {
@@ -70,9 +75,10 @@ std::map<std::int16_t, FormerData> dataOf(Media media) {
   forEachRun(media, [&](std::int16_t index, OSType format, const SampleRefRecord& run) {
     FormerData& file = files[index];
     file.end = std::max(file.end, endOf(run));
-    if (file.ends.size() >= enough || run.numberOfSamples == 0) return;
-    file.ends.push_back(endOf(run));
+    if (run.numberOfSamples == 0) return;
     if (run.dataSize > 0) file.samples.push_back(samplesOf(run, format));
+    if (file.ends.size() >= enough) return;
+    file.ends.push_back(endOf(run));
     const std::uint32_t size = run.dataSize / run.numberOfSamples;
     sizes[index].smallest = std::min(sizes[index].smallest, size);
     sizes[index].largest = std::max(sizes[index].largest, size);
@@ -104,6 +110,37 @@ class CandidateFilm {
   CandidateFilm& operator=(const CandidateFilm&) = delete;
   explicit operator bool() const { return movie_; }
 
+  // Another program is still writing or copying it, or was interrupted. This library's own films are made from samples
+  // that are there before the movie.
+  bool isUnfinished() const {
+    FoundAtom found;
+    return readFile([&](MovieStorage& storage) {
+      const OSErr error = findMovieAtom(storage, &found);
+      std::int64_t end = 0;
+      const bool hasMovie =
+          error == noErr && storage.getSize(&end) == noErr && found.atom.start + found.atom.size <= end;
+      return (error == noErr || error == notAMovieFile) && !hasMovie && Handle{found.fileType} &&
+             !isOwnFileType(found.fileType);
+    });
+  }
+  // With what this program has appended and not written yet.
+  std::uint64_t fileSize() const {
+    std::int64_t size = 0;
+    return readFile([&](MovieStorage& storage) { return storage.getSize(&size) == noErr; })
+               ? static_cast<std::uint64_t>(size)
+               : 0;
+  }
+  // Where its movie atom lies; empty when it has none.
+  SamplesInFile movieAtom() const {
+    FoundAtom found;
+    const bool hasOne =
+        readFile([&](MovieStorage& storage) { return findMovieAtom(storage, &found) == noErr; });
+    if (!hasOne || found.atom.type != 'moov') return {};
+    return {static_cast<std::uint64_t>(found.atom.start),
+            static_cast<std::uint64_t>(found.atom.start + found.atom.size),
+            static_cast<std::uint64_t>(found.atom.size), 'moov'};
+  }
+
   // Shows all runs of samples that lie in the file itself.
   template <typename See>
   void forEachOwnRun(See see) const {
@@ -118,6 +155,15 @@ class CandidateFilm {
   }
 
  private:
+  template <typename Read>
+  bool readFile(Read read) const {
+    OwnedInstance data;
+    if (OpenADataHandler_priv(alias_, 'alis', nullptr, 0, nullptr, dataRefCanRead, data.out()) != noErr)
+      return false;
+    HandlerStorage storage(data);
+    return read(storage);
+  }
+
   OwnedHandle alias_;
   Movie movie_ = nullptr;
 };
@@ -129,22 +175,41 @@ bool areSame(const SamplesInFile& before, const SamplesInFile& now) {
   return before.format == now.format && before.size == now.size && distance % now.size == 0;
 }
 
-// Whether something lies now where the samples were: others, or all of a film that ends before them. One that was cut off
-// still has its own behind its end.
-bool isWrittenOver(const FormerData& former, const CandidateFilm& film, std::uint64_t fileSize) {
+// Whether something lies now where the samples were: others, the movie atom, or all of a film that ends before them. One
+// that was cut off still has its own behind its end.
+bool isWrittenOver(const FormerData& former, const CandidateFilm& film) {
   bool hasOthers = false;
   std::uint64_t end = 0;
+  const auto compare = [&](const SamplesInFile& now) {
+    // None of them overlap, unless several tracks have the same.
+    bool overlaps = false, isKnown = false;
+    auto before = std::ranges::lower_bound(former.samples, now.end, {}, &SamplesInFile::start);
+    while (!isKnown && before != former.samples.begin() && (--before)->end > now.start) {
+      overlaps = true;
+      isKnown = areSame(*before, now);
+    }
+    hasOthers = hasOthers || (overlaps && !isKnown);
+  };
+  compare(film.movieAtom());
   film.forEachOwnRun([&](OSType format, const SampleRefRecord& run) {
     if (run.dataSize == 0) return;
     const SamplesInFile now = samplesOf(run, format);
     end = std::max(end, now.end);
-    // None of them overlap, unless several tracks have the same.
-    auto before = std::ranges::lower_bound(former.samples, now.end, {}, &SamplesInFile::start);
-    while (!hasOthers && before != former.samples.begin() && (--before)->end > now.start)
-      hasOthers = !areSame(*before, now);
+    compare(now);
   });
+  const std::uint64_t fileSize = film.fileSize();
   return hasOthers || (fileSize < former.end && end <= fileSize);
 }
+
+// While one lives, this thread reads what lies there now.
+struct Comparison {
+  Comparison() { isRunning = true; }
+  ~Comparison() { isRunning = false; }
+  Comparison(const Comparison&) = delete;
+  Comparison& operator=(const Comparison&) = delete;
+  static thread_local bool isRunning;
+};
+thread_local bool Comparison::isRunning = false;
 
 }  // namespace
 
@@ -202,7 +267,7 @@ Likeness compareWithFormer(const FormerData& former, const FSSpec& file) {
   std::vector<bool> isFound(former.ends.size());
   bool isOver = false;
   if (film) {
-    isOver = isWrittenOver(former, film, sizeOfFile(file));
+    isOver = isWrittenOver(former, film);
     film.forEachOwnRun([&](OSType, const SampleRefRecord& run) {
       const auto place = std::ranges::lower_bound(former.ends, endOf(run));
       if (place != former.ends.end() && *place == endOf(run))
@@ -210,7 +275,7 @@ Likeness compareWithFormer(const FormerData& former, const FSSpec& file) {
     });
   }
   steps.forget();
-  if (isOver) return Likeness::other;
+  if (isOver || (!film && film.isUnfinished())) return Likeness::other;
   if (!film || isFound.empty()) return Likeness::unknown;
   // Importers may take several packets for one sample, and other films have some ends in common by chance.
   const auto found = static_cast<std::size_t>(std::ranges::count(isFound, true));
@@ -219,10 +284,21 @@ Likeness compareWithFormer(const FormerData& former, const FSSpec& file) {
                                         : Likeness::unknown;
 }
 
-bool wasWrittenOver(const FormerData& former, const FSSpec& file) {
+Likeness compareInPlace(const FormerData& former, const FSSpec& file) {
   MoviesErrorScope steps;
   const CandidateFilm film(file);
-  const bool isOver = film && isWrittenOver(former, film, sizeOfFile(file));
+  const bool isOver = film ? isWrittenOver(former, film) : film.isUnfinished();
   steps.forget();
-  return isOver;
+  return isOver ? Likeness::other : film ? Likeness::same : Likeness::unknown;
+}
+
+void KMCompareMediaFile_priv(Media media, std::int16_t dataRefIndex, bool* isOther) {
+  if (Comparison::isRunning || !isMedia(media)) return;
+  FSSpec file;
+  const std::int32_t fork = dataSourceOf((*media)->handler, dataRefIndex);
+  if (fork > INT16_MAX || GetOpenFileInfo(static_cast<std::int16_t>(fork), &file, nullptr, nullptr) != noErr)
+    return;
+  const Comparison comparison;
+  const Likeness likeness = compareInPlace(formerData(media, dataRefIndex), file);
+  if (likeness != Likeness::unknown) *isOther = likeness == Likeness::other;
 }

@@ -51,6 +51,7 @@ enum class Likeness { other, unknown, same };
 // written anew: then what plays it would find no sample there either.
 Likeness compareWithFormer(const FormerData& former, const FSSpec& file);
 
-// Whether the very file that had the samples has others in their place. It may have lost some of them, as when a track was
-// taken out: their data is still there.
-bool wasWrittenOver(const FormerData& former, const FSSpec& file);
+// The same for the very file that had the samples: whether it has others in their place. It may have lost some of them, as
+// when a track was taken out: their data is still there.
+Likeness compareInPlace(const FormerData& former, const FSSpec& file);
+void KMCompareMediaFile_priv(Media media, std::int16_t dataRefIndex, bool* isOther);

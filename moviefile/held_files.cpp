@@ -8,6 +8,7 @@
 #include "kinemo/calls/standard.h"
 #include "kinemo/data_handlers.h"
 #include "kinemo/own_plug_ins/data_sources.h"
+#include "kinemo/own_plug_ins/rendered_anew.h"
 #include "movie/records.h"
 #include "moviefile/files/each_data_ref.h"
 
@@ -33,6 +34,17 @@ OSErr readFromSource(ComponentInstance media, std::int16_t index, std::int32_t s
   ComponentInstance data = nullptr;
   const auto error = static_cast<OSErr>(MediaGetDataHandler(media, index, &data));
   return error != noErr ? error : readFrom(data, source);
+}
+
+bool isOtherData(ComponentInstance media, std::int16_t index) {
+  bool isOther = false;
+  MediaGetPrivateInfo(media, mediaDataIsOther, index, &isOther);
+  return isOther;
+}
+OSErr openDataOf(ComponentInstance media, std::int16_t index, ComponentInstance* data) {
+  if (isOtherData(media, index)) return unresolvedDataRef;
+  const auto error = static_cast<OSErr>(MediaGetDataHandler(media, index, data));
+  return error == noErr ? static_cast<OSErr>(DataHOpenForRead(*data)) : error;
 }
 
 HeldFiles::HeldFiles(Movie movie) {

@@ -15,6 +15,12 @@ std::int32_t dataSourceOf(ComponentInstance media, std::int16_t index);
 // Lets the media read that. Its data reference stays as it is.
 [[nodiscard]] OSErr readFromSource(ComponentInstance media, std::int16_t index, std::int32_t source);
 
+// Whether the media's file holds another film by now: see kinemo/own_plug_ins/rendered_anew.h.
+bool isOtherData(ComponentInstance media, std::int16_t index);
+// For whoever copies samples past the media: the data handler, open for reading. unresolvedDataRef when they are not there
+// any more.
+[[nodiscard]] OSErr openDataOf(ComponentInstance media, std::int16_t index, ComponentInstance* data);
+
 // The files of a movie that was stored by their names. They stay open for those who read what was stored, so
 // that these find what was there at that time. Memory stays, too.
 class HeldFiles {

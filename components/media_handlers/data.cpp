@@ -7,7 +7,6 @@
 #include "host/aliases.h"
 #include "host/counting.h"
 #include "host/errors.h"
-#include "host/lost_files.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
 #include "kinemo/calls/standard.h"
@@ -118,7 +117,7 @@ bool MediaData::findRefused(std::int16_t index, const FSRef& file, OwnedHandle* 
   return true;
 }
 
-bool MediaData::needsCopy(std::int16_t index) const {
+bool MediaData::needsCopy(std::int16_t index) {
   OwnedHandle dataRef;
   OSType type = 0;
   if (getCurrent(index, dataRef.out(), &type, nullptr) != noErr) return false;
@@ -126,7 +125,7 @@ bool MediaData::needsCopy(std::int16_t index) const {
   const Place& found = *place(index);
   bool leadsThere = true;
   return ComponentInstance{found.handler} && !(found.attributes & dataRefWasNotResolved) && canMove(type) &&
-         DataHCompareDataRef(found.handler, dataRef, &leadsThere) == noErr && !leadsThere;
+         DataHCompareDataRef(found.handler, dataRef, &leadsThere) == noErr && !leadsThere && !isOther(index);
 }
 
 OSErr MediaData::flush(std::int16_t index) {
@@ -201,13 +200,10 @@ std::int64_t MediaData::storedPlace(std::int16_t index, std::int64_t offset) con
   return next == copies ? offset : next[-1].place + (offset - next[-1].start);
 }
 
-bool MediaData::wasWritten(std::int16_t index) const {
-  const Place* const found = place(index);
-  std::int32_t source = 0;
-  return found && ComponentInstance{found->handler} &&
-         KMGetComponentProperty(found->handler, 'dhlr', dataHandlerSource, sizeof source, &source, nullptr) ==
-             noErr &&
-         source > 0 && source <= INT16_MAX && WasOpenFileWritten(static_cast<std::int16_t>(source));
+bool MediaData::isOther(std::int16_t index, bool atOnce) {
+  Place* const found = place(index);
+  return found && ComponentInstance{found->handler} && !media_.empty() &&
+         found->renderedAnew.isTrueFor(media_.front(), index, found->handler, atOnce);
 }
 
 OSErr MediaData::setAttributes(std::int16_t index, std::uint32_t attributes) {
@@ -291,6 +287,8 @@ void MediaData::serve(Place& place, ComponentInstance instance) {
   place.isRead = false;
   place.arrived = 0;
   place.missedAt = -1;
+  place.renderedAnew = {};
+  place.missesFilm = false;
 }
 
 OSErr MediaData::setHandler(std::int16_t index, ComponentInstance instance) {
@@ -359,7 +357,11 @@ OSErr MediaData::readableHandler(std::int16_t index, ComponentInstance* instance
 OSErr MediaData::read(std::int16_t index, std::int64_t offset, void* bytes, std::uint32_t size) {
   ComponentInstance instance;
   if (const OSErr error = readableHandler(index, &instance)) return error;
-  return static_cast<OSErr>(readData(instance, offset, bytes, size));
+  const ComponentResult result = readData(instance, offset, bytes, size);
+  // What was read is the film's only if nobody had written it anew by then.
+  if (result != noErr || !isOther(index, false)) return static_cast<OSErr>(result);
+  place(index)->missesFilm = true;
+  return unresolvedDataRef;
 }
 
 bool MediaData::isFileWith(std::int64_t size, Handle alias) const {
@@ -388,6 +390,12 @@ OSErr MediaData::availability(std::int16_t index, std::int64_t offset, std::int6
 }
 
 int MediaData::timesGrown() {
+  for (const std::int16_t index : upTo(count())) {
+    Place& each = *place(index);
+    if (!each.missesFilm || isOther(index, false)) continue;
+    each.missesFilm = false;
+    ++timesGrown_;
+  }
   for (Place& each : places_) {
     std::int64_t size = 0;
     if (each.missedAt < 0 || getArrivedDataSize(each.handler, &size) != noErr || size <= each.missedAt)

@@ -11,6 +11,7 @@
 #include "host/memory.h"
 #include "kinemo/own_plug_ins/refused_data.h"
 #include "kinemo/types.h"
+#include "rendered_anew.h"
 
 // The file that a data reference leads to; false when it is none.
 bool findFile(Handle dataRef, OSType type, FSRef* file);
@@ -41,7 +42,7 @@ class MediaData {
   bool isFileWith(std::int64_t size, Handle alias) const;
 
   // See kinemo/own_plug_ins/media_copies.h.
-  bool needsCopy(std::int16_t index) const;
+  bool needsCopy(std::int16_t index);
   [[nodiscard]] OSErr flush(std::int16_t index);
   [[nodiscard]] OSErr setCopies(std::int16_t index, Handle copies);
   Handle copies(std::int16_t index) const;
@@ -57,8 +58,9 @@ class MediaData {
   // Where what lies at an offset is stored: in the copy, if that counts now.
   std::int64_t storedPlace(std::int16_t index, std::int64_t offset) const;
 
-  // Whether somebody has written the file since the media, or another one here, has it open.
-  bool wasWritten(std::int16_t index) const;
+  // Whether another program has rendered another film into the file: nothing is read there any more. Whoever plays need
+  // not know at once.
+  bool isOther(std::int16_t index, bool atOnce = true);
 
   // Files that are there stay the media's, also when they are renamed before anything is read, and so does memory that
   // goes with its last reader.
@@ -84,7 +86,8 @@ class MediaData {
   [[nodiscard]] OSErr hasBegun(std::int16_t index);
   // Whether there will never be so much of it, as far as is known now.
   bool endsBefore(std::int16_t index, std::int64_t size);
-  // How often a file has got longer after something was wanted from behind its end, as while it is copied.
+  // How often a file has got longer after something was wanted from behind its end, as while it is copied, or has its film
+  // again.
   int timesGrown();
   // For whoever makes room for it and waits: only what will never come is an error.
   [[nodiscard]] OSErr willCome(std::int16_t index, std::int64_t offset, std::int64_t size);
@@ -101,6 +104,8 @@ class MediaData {
     OwnedHandle refused;  // the data reference that the film had
     OSType refusedType = 0;
     FileIdentity film;
+    RenderedAnew renderedAnew;
+    bool missesFilm = false;  // something was wanted while another one lay there
   };
   // Data that was not found, or that a policy refused, is left alone.
   [[nodiscard]] OSErr usableHandler(std::int16_t index, ComponentInstance* instance);

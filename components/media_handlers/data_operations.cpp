@@ -13,6 +13,7 @@
 #include "kinemo/media_data.h"
 #include "kinemo/own_plug_ins/damaged_tables.h"
 #include "kinemo/own_plug_ins/media_copies.h"
+#include "kinemo/own_plug_ins/rendered_anew.h"
 #include "shared/whole_call.h"
 
 namespace {
@@ -88,6 +89,8 @@ OSErr getPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Wor
     *second.to<Handle*>() = handler->data().copies(index);
   } else if (what == mediaDataNeedsCopy) {
     *second.to<bool*>() = handler->data().needsCopy(index);
+  } else if (what == mediaDataIsOther) {
+    *second.to<bool*>() = handler->data().isOther(index);
   } else if (what == mediaDataIsNeeded) {
     *second.to<bool*>() = needsData(handler, index);
   } else if (what == mediaLosesSamples) {
@@ -230,7 +233,8 @@ bool hasAllData(MediaHandler* handler) {
   for (const std::int16_t i : upTo(handler->data().count())) {
     std::uint32_t attributes = 0;
     dropError("no attributes without a reference", handler->data().get(i, nullptr, nullptr, &attributes));
-    if (attributes & dataRefWasNotResolved && needsData(handler, i)) return false;
+    const bool isMissing = attributes & dataRefWasNotResolved || handler->data().isOther(i, false);
+    if (isMissing && needsData(handler, i)) return false;
   }
   return true;
 }

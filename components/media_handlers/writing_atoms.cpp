@@ -123,7 +123,7 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
         // What lies in the place of a missing file is another one.
         const bool isFound = !(one.attributes & dataRefWasNotResolved);
         if (isInFile && !one.isOwnFile && one.type == 'alis' && isFound)
-          addWayFrom(file, one.dataRef, !data.wasWritten(i));
+          addWayFrom(file, one.dataRef, !data.isOther(i));
         if (one.type == 'hndl' && !one.isOwnFile && !data.isStoredByName(i)) data.keepInMemory(i);
         putReference(out, one, movie);
       }

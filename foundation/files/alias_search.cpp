@@ -86,7 +86,7 @@ bool isOtherFile(AliasSearchContext* context, const FSRef& file) {
   FSSpec spec;
   if (FSGetCatalogInfo(&file, 0, nullptr, nullptr, &spec, nullptr) != noErr) return false;
   const FormerData& data = dataOf(context);
-  return isVeryFile ? wasWrittenOver(data, spec) : compareWithFormer(data, spec) == Likeness::other;
+  return (isVeryFile ? compareInPlace(data, spec) : compareWithFormer(data, spec)) == Likeness::other;
 }
 
 bool isSameFile(AliasSearchContext* context, const FSSpec& spec, const FSRef& file) {

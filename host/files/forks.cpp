@@ -23,6 +23,14 @@
 
 namespace {
 
+// Differs whenever the file was written. The clock of a disk may stand still for some milliseconds, so the size counts too.
+std::uint64_t stampOf(const struct stat& file) {
+  constexpr std::uint64_t nanoseconds = 1'000'000'000;
+  const std::uint64_t written = static_cast<std::uint64_t>(file.st_mtim.tv_sec) * nanoseconds +
+                                static_cast<std::uint64_t>(file.st_mtim.tv_nsec);
+  return written + static_cast<std::uint64_t>(file.st_size) * nanoseconds * 1'000;
+}
+
 class DataFork : public OpenFile {
  public:
   DataFork(const FSRef& item, Descriptor file, const struct stat& status, bool writable, WritingRight right)
@@ -30,7 +38,7 @@ class DataFork : public OpenFile {
         file(std::move(file)),
         device_(status.st_dev),
         number_(status.st_ino),
-        changed_(status.st_mtim),
+        opened_(stampOf(status)),
         right_(std::move(right)) {
     written_.add(0, status.st_size);
   }
@@ -77,10 +85,9 @@ class DataFork : public OpenFile {
            folder.st_dev == device_;
   }
   bool is(dev_t disk, ino_t number) const override { return disk == device_ && number == number_; }
-  bool wasWritten() const {
+  std::uint64_t change() const {
     struct stat now;
-    return fstat(*file, &now) == 0 &&
-           (now.st_mtim.tv_sec != changed_.tv_sec || now.st_mtim.tv_nsec != changed_.tv_nsec);
+    return fstat(*file, &now) == 0 ? stampOf(now) - opened_ : 0;
   }
 
   const Descriptor file;
@@ -112,7 +119,7 @@ class DataFork : public OpenFile {
 
   const dev_t device_;
   const ino_t number_;
-  const timespec changed_;
+  const std::uint64_t opened_;
   WritingRight right_;
   Mutex flushing_;
   WrittenRanges written_;  // since the last flush; at first all, which others may have written
@@ -358,9 +365,9 @@ bool IsOpenFileAt(std::int16_t reference, const FSRef* item) {
   return withoutExceptions([&] { return item && FileThere(*item).isOpenAs(reference); });
 }
 
-bool WasOpenFileWritten(std::int16_t reference) {
+std::uint64_t ChangeOfOpenFile(std::int16_t reference) {
   const std::shared_ptr<DataFork> fork = findFork(reference);
-  return fork && fork->wasWritten();
+  return fork ? fork->change() : 0;
 }
 
 bool IsForkOpenForWriting(const FSRef* item, bool resourceFork) {

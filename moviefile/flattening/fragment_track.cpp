@@ -18,6 +18,7 @@
 #include "movie/time_scale.h"
 #include "moviefile/flattening/fragment_file.h"
 #include "moviefile/flattening/fragment_log.h"
+#include "moviefile/held_files.h"
 #include "output/sound_descriptions.h"
 
 namespace {
@@ -375,9 +376,9 @@ OSErr FragmentTrack::write(std::size_t first, FragmentFile& file) const {
     }
     if (size == 0) continue;
     ComponentInstance source = nullptr;
-    auto error = static_cast<OSErr>(MediaGetDataHandler((*media_)->handler, dataRefOf(run), &source));
-    if (error == noErr) error = static_cast<OSErr>(DataHOpenForRead(source));
+    OSErr error = openDataOf((*media_)->handler, dataRefOf(run), &source);
     if (error == noErr) error = file.copyData(source, run.offset, size, run.place);
+    if (error == noErr) error = openDataOf((*media_)->handler, dataRefOf(run), &source);  // it is what it was
     if (error != noErr) return error;
   }
   return noErr;

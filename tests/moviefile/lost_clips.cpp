@@ -103,15 +103,19 @@ class LostClips : public testing::Test {
     DisposeMovie(movie);
   }
 
-  // Whether the project can be copied with all that it plays.
-  bool isExported() const {
-    Movie movie = open("home/project/film.mov");
+  // Whether the movie can be copied with all that it plays.
+  bool isExported(Movie movie) const {
     const FSSpec file = specOf("home/exported.mov");
     const Movie exported =
         FlattenMovieData(movie, flattenAddMovieToDataFork, &file, 'test', 0, createMovieFileDeleteCurFile);
     if (exported) DisposeMovie(exported);
-    DisposeMovie(movie);
     return exported;
+  }
+  bool isProjectExported() const {
+    Movie movie = open("home/project/film.mov");
+    const bool isIt = isExported(movie);
+    DisposeMovie(movie);
+    return isIt;
   }
 
   // What the project plays; nothing when its clip is not found.
@@ -236,12 +240,12 @@ TEST_F(LostClips, StayWhatTheyAreInFilmsThatAreSavedMeanwhile) {
   makeFilm(clip, cat);
   const std::string without = plays();
   EXPECT_NE(without, before);
-  EXPECT_FALSE(isExported()) << "with a part of the other film";
+  EXPECT_FALSE(isProjectExported()) << "with a part of the other film";
   saveAgain("home/project/film.mov");
   EXPECT_EQ(samplesIn(plays()), samplesIn(without));
   copy("home/kept", clip);
   EXPECT_EQ(samplesIn(plays()), samplesIn(before));
-  EXPECT_TRUE(isExported());
+  EXPECT_TRUE(isProjectExported());
 }
 
 // What was saved must not vouch for what the clip has become meanwhile.
@@ -262,6 +266,40 @@ TEST_F(LostClips, AreMissingWhenTheyWereRenderedAnewWhileTheirProjectWasOpen) {
     renderAnew(clip, dog);
     EXPECT_NE(plays(), "") << isNew;
   }
+}
+
+TEST_F(LostClips, AreOffInOpenProjectsAsLongAsAnotherFilmLiesInTheirFile) {
+  const std::string clip = "disk/card/clip.mov";
+  // Its movie atom comes last.
+  const auto beginToRender = [&] {
+    constexpr char head[] =
+        "\0\0\0\x14"
+        "ftypqt  \0\0\2\0qt  \0\0\0\x08wide\0\0\0\0mdat";
+    std::ofstream(folder_ / clip, std::ios::binary).write(head, sizeof head - 1) << night;
+  };
+  const struct {
+    const char* name;
+    std::function<void()> happens;
+    bool isOff;
+  } cases[] = {
+      {"rendered anew", [&] { renderAnew(clip, cat); }, true},
+      {"as it was", [&] { renderAnew(clip, dog); }, false},
+      {"still being rendered", beginToRender, true},
+      {"shorter", [&] { renderAnew(clip, {"a dog"}); }, true},
+      {"saved with a title", [&] { renderAnew(clip, dog), saveAgain(clip); }, false},
+  };
+  makeFilm(clip, dog);
+  makeProject({clip});
+  Movie project = open("home/project/film.mov");
+  const std::string before = toldBy(project), gone = std::to_string(unresolvedDataRef);
+  for (const auto& c : cases) {
+    c.happens();
+    EXPECT_EQ(toldBy(project), c.isOff ? "0 " + gone + ' ' + gone + ' ' + gone + ' ' + gone : before)
+        << c.name;
+    EXPECT_EQ(GetMovieStatus(project, nullptr), c.isOff ? unresolvedDataRef : noErr) << c.name;
+    EXPECT_EQ(isExported(project), !c.isOff) << c.name;
+  }
+  DisposeMovie(project);
 }
 
 // Packed sound of a part of a clip lies in other runs than that of the clip.

@@ -1,0 +1,46 @@
+#include "rendered_anew.h"
+
+#include <functional>
+#include <string_view>
+
+#include "host/clock.h"
+#include "host/lost_files.h"
+#include "kinemo/calls/standard.h"
+#include "kinemo/own_plug_ins/data_sources.h"
+#include "kinemo/own_plug_ins/rendered_anew.h"
+#include "shared/reading_data.h"
+
+namespace {
+
+std::uint64_t changeOf(ComponentInstance data) {
+  std::int32_t source = 0;
+  const ComponentResult result =
+      KMGetComponentProperty(data, 'dhlr', dataHandlerSource, sizeof source, &source, nullptr);
+  const bool isFile = result == noErr && source > 0 && source <= INT16_MAX;
+  return isFile ? ChangeOfOpenFile(static_cast<std::int16_t>(source)) : 0;
+}
+
+// It tells how much media data follows, or which movie.
+std::size_t beginningOf(ComponentInstance data) {
+  char bytes[256];
+  return readData(data, 0, bytes, sizeof bytes) == noErr
+             ? std::hash<std::string_view>()({bytes, sizeof bytes})
+             : std::size_t{0};
+}
+
+}  // namespace
+
+bool RenderedAnew::isTrueFor(Media media, std::int16_t dataRefIndex, ComponentInstance data, bool atOnce) {
+  constexpr std::uint64_t restForEachLook = 10;
+  const std::uint64_t change = changeOf(data);
+  if (change == change_) return isTrue_;
+  const std::uint64_t start = HostNanoseconds();
+  const std::size_t beginning = beginningOf(data);
+  if (!atOnce && start < nextLook_ && beginning == beginning_) return isTrue_;
+  change_ = change;
+  beginning_ = beginning;
+  KMCompareMediaFile(media, dataRefIndex, &isTrue_);
+  const std::uint64_t end = HostNanoseconds();
+  nextLook_ = end + (end - start) * restForEachLook;
+  return isTrue_;
+}
