@@ -186,11 +186,21 @@ bool Samples::areInPackets(std::int32_t description) const {
   return format && format->format != 'lpcm' && format->framesPerPacket != 1;
 }
 
+// MP3 keeps the bytes of a packet in several others. AAC and AC-3 only go on with the end of the packet before; but AAC of
+// half the rate may hold high tones that are told apart.
+int Samples::packetsNeededBefore(std::int32_t description) const {
+  constexpr double leastWholeRate = 32000;
+  const auto format = soundFormat(description);
+  if (format && format->format == 'alac') return 0;
+  const bool isPlain = format && format->format == 'aac ' && format->sampleRate >= leastWholeRate;
+  return isPlain || (format && format->format == 'ac-3') ? 1 : 10;
+}
+
 std::int64_t Samples::soundStart(std::int64_t sampleNum) const {
-  constexpr int packetsBefore = 10;
   Run run;
   if (find(sampleNum, &run)) return sampleNum;
   const std::int32_t description = run.entry.descriptionID;
+  const int packetsBefore = packetsNeededBefore(description);
   std::int64_t start = sampleNum - run.position % quantaOf(run.entry);
   for (int i = 0; i < packetsBefore; ++i) {
     if (find(start - 1, &run) || run.entry.descriptionID != description) break;

@@ -101,7 +101,7 @@ class Samples {
   std::optional<Packet> packetOf(std::int32_t description) const;
   // Whether the samples of a description are packets of more than one frame, as AAC and MP3 have them.
   bool areInPackets(std::int32_t description) const;
-  // What such sound becomes depends on ten packets before it: the first sample that is needed.
+  // What such sound becomes depends on some packets before it: the first sample that is needed.
   std::int64_t soundStart(std::int64_t sampleNum) const;
   // How many samples of a run can only be taken together.
   std::int64_t quantaOf(const KMSampleTableEntry& run) const;
@@ -165,6 +165,7 @@ class Samples {
     bool displayOffsets;
   };
   std::optional<AudioStreamBasicDescription> soundFormat(std::int32_t description) const;
+  int packetsNeededBefore(std::int32_t description) const;
   std::int64_t searchTime(std::int64_t displayTime) const;
   // Forgets what was worked out from the entries.
   void entriesChange();

@@ -1,12 +1,16 @@
 #include "moviefile/flattening/planned_sound.h"
 
 #include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <utility>
 
 #include "editing/empty_samples.h"
 #include "editing/sample_formats.h"
 #include "host/fixed.h"
 #include "host/mirel/owned.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/calls/media_samples.h"
 #include "kinemo/own_plug_ins/entry_range.h"
 #include "kinemo/sample_table.h"
 #include "kinemo/sound_descriptions.h"
@@ -26,13 +30,15 @@ bool PlannedSound::canPlan(Track track) {
   const Media media = (*track)->media;
   if (!isMedia(media) || (*media)->mediaType != 'soun' || !(*media)->handler || !hasNormalSpeed(track))
     return false;
-  const std::vector<SampleFormat> formats = sampleFormatsOf(media);
-  return formats.size() > 1 && std::ranges::all_of(formats, [](const SampleFormat& format) {
-           return format.sound.framesPerPacket > 1;
-         });
+  // Of plain sound, and in older formats, each frame is a sample.
+  constexpr TimeValue64 shortestPacket = 16;
+  std::int32_t count = 0;
+  return MediaGetSampleCount((*media)->handler, &count) == noErr && count > 0 &&
+         (*media)->decodeDuration / count >= shortestPacket;
 }
 
 OSErr PlannedSound::plan() {
+  hasSeveralFormats_ = sampleFormatsOf(source()).size() > 1;
   OSErr error = noErr;
   TimeValue64 start = 0;
   for (std::int32_t i = 0; error == noErr && i < (*from_)->edits.count; ++i) {
@@ -43,24 +49,71 @@ OSErr PlannedSound::plan() {
                           scale_};
     start = edit.end;
     if (edit.start >= edit.end || (edits_.empty() && edit.mediaStart < 0)) continue;
-    error = edit.mediaStart < 0 ? planSilence(edit.end) : planClip(edit);
-    if (!edits_.empty()) {
-      edits_[0].end = edit.end;
-      end_ = inMedia(edits_[0], edit.end);
-    }
+    error = edit.mediaStart < 0 ? planSilence(edit) : planClip(edit);
   }
   if (error == noErr && times_.size() > mostSamples) error = tooLarge;
-  if (!times_.empty()) end_ = std::max(end_, times_.back().decoded + 1);
+  if (error != noErr || times_.empty()) return error;
+  if (hasSeveralFormats_) endNear(end_);
+  end_ = std::max(end_, times_.back().decoded + 1);
   return error;
 }
 
-// What is left of the last packet may be so little that it is better left out: others play all of it.
-void PlannedSound::dropShortEnd(TimeValue64 time) {
-  while (times_.size() > 1 && runs_.back().begin + 1 < times_.size()) {
-    const TimeValue64 last = times_.back().decoded, each = last - times_[times_.size() - 2].decoded;
-    if (time - last >= each / 2) return;
+// The last edit, which may go on with a pause or another clip.
+void PlannedSound::playUntil(TimeValue64 end) {
+  edits_.back().end = end;
+  end_ = inMedia(edits_.back(), end);
+  if (!times_.empty()) end_ = std::max(end_, times_.back().decoded + 1);
+}
+
+// Such a packet is only decoded.
+void PlannedSound::hide() {
+  times_.push_back({end_, end_});
+  heard_ += packetLength_;
+  ++end_;
+}
+
+double PlannedSound::lengthOf(SoundDescriptionHandle sound) const {
+  AudioStreamBasicDescription format{};
+  const OSErr error = KMSoundDescriptionGetProperty(sound, 'sdes', 'asbd', sizeof format, &format, nullptr);
+  return error == noErr && format.sampleRate > 0 ? format.framesPerPacket * scale_ / format.sampleRate : 0;
+}
+
+// Lets the last run end where the next sound begins, as nearly as whole packets can. Some programs play them one after the
+// other, whatever their times are: half of what these are too late or too early by then is made good each time, and all of it
+// in a pause.
+void PlannedSound::endNear(TimeValue64 time) {
+  const bool isSilent = !runs_.back().made.empty();
+  const std::size_t least = runs_.back().begin + (!hasSeveralFormats_ ? 2 : isSilent ? 0 : 1);
+  while (times_.size() > least) {
+    const auto last = static_cast<double>(times_.back().decoded);
+    const double late = heard_ - (last + packetLength_);
+    if (static_cast<double>(time) - last - (isSilent ? late : late / 2) >= packetLength_ / 2) return;
     times_.pop_back();
+    heard_ -= packetLength_;
   }
+  if (times_.size() == runs_.back().begin) runs_.pop_back();
+}
+
+// At a time of the source. Answers the first packet that takes time: those that it builds upon are only decoded. But at the
+// beginning of a film others cut these off by their usual times.
+OSErr PlannedSound::beginEdit(TimeValue64 start, TimeValue64 time, std::int32_t* first) {
+  const ComponentInstance handler = (*source())->handler;
+  constexpr TimeValue64 shortest = 1;
+  TimeValue64 appears = 0, needed = 0, unused = 0;
+  std::int32_t number = 0;
+  const auto find = [&](TimeValue64 when, std::int32_t* packet) {
+    return static_cast<OSErr>(MediaMediaDecodeTimeToSampleNum(handler, &when, packet, &appears, nullptr));
+  };
+  auto error = static_cast<OSErr>(
+      MediaSTDisplayTimeRangeToCopyBoundaryDecodeTimeRange(handler, &time, &shortest, &needed, &unused));
+  if (error == noErr) error = find(needed, &number);
+  *first = number;
+  if (error == noErr && !edits_.empty()) error = find(time, first);
+  if (error != noErr) return error;
+  runs_.push_back({times_.size(), number, "", OwnedHandle(), false});
+  for (; number < *first; ++number) hide();
+  edits_.push_back({start, start, end_ + time - appears});
+  return noErr;
 }
 
 OSErr PlannedSound::planClip(const PlayedEdit& edit) {
@@ -69,34 +122,47 @@ OSErr PlannedSound::planClip(const PlayedEdit& edit) {
   std::int32_t first = 0;
   auto error = static_cast<OSErr>(MediaMediaDecodeTimeToSampleNum(handler, &time, &first, &appears, &lasts));
   if (error != noErr) return error;
-  const TimeValue64 end = mediaTimeAt(edit, edit.end - 1) + 1;
-  const bool isFirst = edits_.empty();
-  if (isFirst) {
-    // Decoders need the packet before, which the edit does not play.
-    if (first > 1)
-      error = static_cast<OSErr>(MediaSampleNumToDecodeTime(handler, --first, &appears, nullptr));
-    edits_.push_back({edit.start, edit.end, time - appears});
-  } else if (time - appears > lasts / 2) {
-    ++first;
-    appears += lasts;
+  // Rounded times may part what plays on.
+  const bool goesOn = !edits_.empty() && edits_.back().end == edit.start && runs_.back().made.empty() &&
+                      std::abs(time - playedUntil_) <= 1;
+  const bool isJoined = !goesOn && hasSeveralFormats_ && !edits_.empty();
+  if (!goesOn && !isJoined) error = beginEdit(edit.start, time, &first);
+  if (error != noErr) return error;
+  const TimeValue64 later = inMedia(edits_.back(), edit.start) - time;  // than in the source
+  if (goesOn) first = runs_.back().first + static_cast<std::int32_t>(times_.size() - runs_.back().begin);
+  if (isJoined) {
+    if (time - appears > lasts / 2) {
+      ++first;
+      appears += lasts;
+    }
+    endNear(appears + later);
+    runs_.push_back({times_.size(), first, "", OwnedHandle(), false});
   }
-  const TimeValue64 later = inMedia(edits_[0], edit.start) - time;  // than in the source
-  if (!isFirst) dropShortEnd(appears + later);
-  const bool goesOn =
-      !runs_.empty() && runs_.back().made.empty() &&
-      runs_.back().first + static_cast<std::int32_t>(times_.size() - runs_.back().begin) == first;
-  if (!goesOn) runs_.push_back({times_.size(), first, "", OwnedHandle(), false});
-  while (error == noErr && appears < end) {
+  playUntil(edit.end);
+  playedUntil_ = end_ - later;
+  return addPackets(first, later);
+}
+
+// Of the source, as far as the last edit plays them.
+OSErr PlannedSound::addPackets(std::int32_t first, TimeValue64 later) {
+  OSErr error = noErr;
+  const OwnedHandle description(QRMemNewHandle(0, &error));
+  std::int32_t count = 0;
+  if (error == noErr) error = static_cast<OSErr>(MediaGetSampleCount((*source())->handler, &count));
+  while (error == noErr && first <= count) {
     Owned<KMSampleTable> table;
-    constexpr std::int32_t most = 1 << 16;
-    error = writer().getSamples(first, most, nullptr, &appears, table.out());
-    if (error != noErr) return appears >= (*source())->decodeDuration ? OSErr{noErr} : error;
+    TimeValue64 appears = 0;
+    error = writer().getSamples(first, count, description, &appears, table.out());
+    if (error != noErr) return error;
+    packetLength_ = lengthOf(reinterpret_cast<SoundDescriptionHandle>(Handle{description}));
     for (const KMSampleTableEntry& entry : EntryRange(table)) {
-      for (std::uint32_t i = 0; i < entry.numberOfSamples && appears < end; ++i, ++first) {
+      for (std::uint32_t i = 0; i < entry.numberOfSamples; ++i, ++first) {
+        if (appears + later >= end_) return noErr;
         if (times_.size() > mostSamples) return tooLarge;
         const TimeValue64 least = times_.empty() ? 0 : times_.back().decoded + 1;
         const TimeValue64 there = std::max(appears + later, least);
         times_.push_back({there, there});
+        heard_ += packetLength_;
         appears += entry.decodeDuration;
       }
     }
@@ -104,30 +170,53 @@ OSErr PlannedSound::planClip(const PlayedEdit& edit) {
   return error;
 }
 
-OSErr PlannedSound::planSilence(TimeValue64 until) {
-  OSErr error = noErr;
-  Run run{times_.size(), 0, "", OwnedHandle(QRMemNewHandle(0, &error)), false};
-  if (error == noErr)
-    error = GetMediaSampleDescription_priv(
-        source(), 1, reinterpret_cast<SampleDescriptionHandle>(Handle{run.description}));
-  AudioStreamBasicDescription format{};
-  const auto description = reinterpret_cast<SoundDescriptionHandle>(Handle{run.description});
-  if (error == noErr)
-    error = KMSoundDescriptionGetProperty(description, 'sdes', 'asbd', sizeof format, &format, nullptr);
-  if (error != noErr) return error;
-  const auto rate = static_cast<TimeScale>(format.sampleRate);
-  const SilentSample silence = silenceOf(description, rate);
-  const TimeValue64 end = inMedia(edits_[0], until);
-  constexpr TimeValue64 mostSeconds = 1 << 16;  // damaged films claim to have gaps of years
-  if (silence.duration == 0 || end - end_ > mostSeconds * scale_) return noErr;
-  run.made = silence.bytes;
-  const TimeValue64 start = end_;
-  dropShortEnd(start);
-  run.begin = times_.size();
-  runs_.push_back(std::move(run));
-  for (TimeValue64 i = 0;; ++i) {
-    const TimeValue64 time = start + i * silence.duration * scale_ / rate;
-    if (time >= end) return noErr;
-    times_.push_back({time, time});
+// One whose packets last for whole units of the media, if there is any: a pause of hours needs few entries in its tables then.
+OSErr PlannedSound::findSilence(Run* run, TimeValue64* duration) const {
+  const auto description = reinterpret_cast<SoundDescriptionHandle>(Handle{run->description});
+  for (std::int32_t index = GetMediaSampleDescriptionCount_priv(source()); index > 0; --index) {
+    AudioStreamBasicDescription format{};
+    OSErr error = GetMediaSampleDescription_priv(source(), index,
+                                                 reinterpret_cast<SampleDescriptionHandle>(description));
+    if (error == noErr)
+      error = KMSoundDescriptionGetProperty(description, 'sdes', 'asbd', sizeof format, &format, nullptr);
+    if (error != noErr) return error;
+    const auto rate = static_cast<TimeScale>(format.sampleRate);
+    const SilentSample silence = silenceOf(description, rate);
+    if (silence.duration == 0 || rate <= 0) continue;
+    run->made = silence.bytes;
+    *duration = TimeValue64{silence.duration} * scale_ / rate;
+    if (*duration * rate == TimeValue64{silence.duration} * scale_) return noErr;
   }
+  return noErr;
+}
+
+OSErr PlannedSound::planSilence(const PlayedEdit& gap) {
+  OSErr error = noErr;
+  TimeValue64 duration = 0;
+  Run run{0, 0, "", OwnedHandle(QRMemNewHandle(0, &error)), false};
+  if (error == noErr) error = findSilence(&run, &duration);
+  constexpr TimeValue64 mostSeconds = 1 << 16;  // damaged films claim to have gaps of years
+  const bool isKnown = duration > 0 && gap.end - gap.start <= mostSeconds * movieScale_;
+  if (error != noErr || (!isKnown && !hasSeveralFormats_)) return error;
+  TimeValue64 time = end_;
+  if (isKnown && hasSeveralFormats_) {
+    endNear(end_);
+    time = times_.back().decoded + std::llround(packetLength_);
+  }
+  run.begin = times_.size();
+  if (!hasSeveralFormats_) {
+    hide();  // it still plays the end of the sound
+    time = end_;
+    edits_.push_back({gap.start, gap.start, end_});
+  }
+  playUntil(gap.end);
+  if (!isKnown) return noErr;
+  packetLength_ = lengthOf(reinterpret_cast<SoundDescriptionHandle>(Handle{run.description}));
+  runs_.push_back(std::move(run));
+  for (; time < end_; time += duration) {
+    times_.push_back({time, time});
+    heard_ += packetLength_;
+  }
+  endNear(inMedia(edits_[0], gap.end));
+  return noErr;
 }

@@ -1,22 +1,36 @@
-// Packets of compressed sound with several rates or numbers of channels. Other programs decode a second in front of each
-// edit, and take the settings of the wrong clip from there on: so one edit plays all packets. Clips begin and end with whole
-// ones, at most half a packet beside their cut, and silence fills the gaps.
+// Sound in packets, as AAC and MP3 have it. Programs that know no edits play whole packets. So those that are only needed for
+// decoding take no time that counts.
+//
+// Clips with several rates or numbers of channels are played by one edit: other programs decode a second in front of each,
+// and take the settings of the wrong clip from there on. Such clips begin and end with whole packets, at most one beside their
+// cut.
 #pragma once
 
+#include "kinemo/sound_descriptions.h"
 #include "movie/shown_moments.h"
 #include "moviefile/flattening/planned_track.h"
 
 class PlannedSound : public PlannedTrack {
  public:
   using PlannedTrack::PlannedTrack;
-  // Only sound whose descriptions differ needs that.
   static bool canPlan(Track track);
   // Whether two tracks can be joined to one that can be planned.
   static bool hasNormalSpeed(Track track);
   [[nodiscard]] OSErr plan() override;
 
  private:
-  [[nodiscard]] OSErr planSilence(TimeValue64 until);
   [[nodiscard]] OSErr planClip(const PlayedEdit& edit);
-  void dropShortEnd(TimeValue64 time);
+  [[nodiscard]] OSErr addPackets(std::int32_t first, TimeValue64 later);
+  [[nodiscard]] OSErr planSilence(const PlayedEdit& gap);
+  [[nodiscard]] OSErr findSilence(Run* run, TimeValue64* duration) const;
+  [[nodiscard]] OSErr beginEdit(TimeValue64 start, TimeValue64 time, std::int32_t* first);
+  void playUntil(TimeValue64 end);
+  void hide();
+  void endNear(TimeValue64 time);
+  double lengthOf(SoundDescriptionHandle sound) const;
+
+  bool hasSeveralFormats_ = false;
+  TimeValue64 playedUntil_ = -1;  // of the source, by the last edit
+  double packetLength_ = 0;       // of the last run, in the new media
+  double heard_ = 0;              // how long all packets last that are planned
 };

@@ -1,6 +1,7 @@
 #include "moviefile/flattening/planned_track.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "editing/edit_list.h"
 #include "editing/sample_times.h"
@@ -90,15 +91,26 @@ OSErr PlannedTrack::add(const Run& run, SampleDescriptionHandle description,
   return error == noErr && !isMedia((*to_)->media) ? OSErr{invalidMedia} : error;
 }
 
+// Those of a long pause lie together, or each would need an entry of its own in the tables.
 OSErr PlannedTrack::writeMade(const Run& run, std::size_t end) {
+  constexpr std::size_t mostTogether = 64;
   const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{run.description});
+  const std::size_t together = std::min(end - written_, mostTogether);
+  std::string bytes;
+  for (std::size_t i = 0; i < together; ++i) bytes += run.made;
   std::int64_t place = 0;
   OSErr error = writer_->chooseDataRef(description);
-  if (error == noErr) error = writer_->addBytes(run.made, (*description)->dataRefIndex, &place);
-  KMSampleTableEntry sample{};
-  sample.dataOffset = place;
-  sample.dataSize = static_cast<std::uint32_t>(run.made.size());
-  return error == noErr ? add(run, description, std::vector(end - written_, sample)) : error;
+  if (error == noErr) error = writer_->addBytes(bytes, (*description)->dataRefIndex, &place);
+  std::vector<KMSampleTableEntry> samples(together);
+  for (KMSampleTableEntry& sample : samples) {
+    sample.dataSize = static_cast<std::uint32_t>(run.made.size());
+    sample.dataOffset = std::exchange(place, place + sample.dataSize);
+  }
+  while (error == noErr && written_ < end) {
+    samples.resize(std::min(together, end - written_));
+    error = add(run, description, samples);
+  }
+  return error;
 }
 
 OSErr PlannedTrack::copy(const Run& run, std::size_t end) {

@@ -50,10 +50,12 @@ bool playTogether(Track a, Track b) {
   return false;
 }
 
-// Decoders are told when compressed sound has another rate or other channels, but not how plain sound changes.
+// Other programs notice another rate or other channels only in packets that tell of them, or in settings beside these.
+bool tellsOfChanges(OSType sound) { return sound == 'aac ' || sound == '.mp3' || sound == 'ac-3'; }
+
 bool canFollow(const SampleFormat& format, const SampleFormat& first) {
   return format == first || (format.type == first.type && format.sound.format == first.sound.format &&
-                             format.sound.framesPerPacket > 1 && first.sound.framesPerPacket > 1);
+                             tellsOfChanges(format.sound.format));
 }
 
 bool haveLikeMedia(Track a, Track b) {

@@ -548,6 +548,44 @@ TEST(FilmsForOthers, AreSilentInGapsOfCompressedSound) {
   ExitMovies();
 }
 
+// Some play all packets, one after the other, and know neither edits nor times.
+TEST(FilmsForOthers, HaveHardlyMorePacketsThanSoundThatIsHeard) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  EnterMovies();
+  writeTones("tones.pcm", 300);
+  ASSERT_TRUE(ffmpeg("-f s16le -ar 48000 -ac 1 -i tones.pcm -c:a aac camera.mov"));
+  ASSERT_TRUE(ffmpeg("-f s16le -ar 48000 -ac 1 -i tones.pcm -c:a aac -ar 44100 -ac 2 telephone.mov"));
+  struct Case {
+    const char* second;
+    int clips;
+    double length, pause, most;  // in seconds; what may be too much in the whole film
+  };
+  for (const Case& one : {Case{"camera.mov", 4, 0.7, 0, 0.2},
+                          {"telephone.mov", 16, 0.83, 0.01, 0.04},
+                          {"camera.mov", 4, 0.7, 0.5, 0.12}}) {
+    SCOPED_TRACE(std::string(one.second) + ' ' + std::to_string(one.pause));
+    const Movie film = NewMovie(newMovieActive);
+    for (int i = 0; i < one.clips; ++i) {
+      const MovieIn clip(i % 2 ? one.second : "camera.mov");
+      const double scale = GetMovieTimeScale(clip.movie);
+      const TimeValue end = GetMovieDuration(film);
+      ASSERT_EQ(InsertMovieSegment(clip.movie, film, static_cast<TimeValue>(scale),
+                                   static_cast<TimeValue>(std::lround(one.length * scale)), end),
+                noErr);
+      const auto pause = static_cast<TimeValue>(std::lround(one.pause * GetMovieTimeScale(film)));
+      if (pause > 0 && i > 0) {
+        ASSERT_EQ(InsertEmptyMovieSegment(film, end, pause), noErr);
+      }
+    }
+    const double length = static_cast<double>(GetMovieDuration(film)) / GetMovieTimeScale(film);
+    ASSERT_EQ(save(film, inOnePiece, "saved.mov"), noErr);
+    DisposeMovie(film);
+    ASSERT_TRUE(ffmpeg("-ignore_editlist 1 -i saved.mov -ac 1 -ar 48000 -f s16le sound"));
+    EXPECT_NEAR(static_cast<double>(read("sound").size()) / 2 / rate, length + one.most / 2, one.most / 2);
+  }
+  ExitMovies();
+}
+
 // Also where the titles have a ground of their own, and behind pauses.
 TEST(FilmsForOthers, TellHowLongTheLastTitleIsRead) {
   if (!hasFFmpeg()) GTEST_SKIP();
