@@ -50,8 +50,8 @@ OSErr PlannedSound::plan() {
     start = edit.end;
     if (edit.start >= edit.end || (edits_.empty() && edit.mediaStart < 0)) continue;
     error = edit.mediaStart < 0 ? planSilence(edit) : planClip(edit);
+    if (error == noErr && times_.size() > mostSamples) error = tooLarge;
   }
-  if (error == noErr && times_.size() > mostSamples) error = tooLarge;
   if (error != noErr || times_.empty()) return error;
   if (hasSeveralFormats_) endNear(end_);
   end_ = std::max(end_, times_.back().decoded + 1);
@@ -78,20 +78,22 @@ double PlannedSound::lengthOf(SoundDescriptionHandle sound) const {
   return error == noErr && format.sampleRate > 0 ? format.framesPerPacket * scale_ / format.sampleRate : 0;
 }
 
-// Lets the last run end where the next sound begins, as nearly as whole packets can. Some programs play them one after the
-// other, whatever their times are: half of what these are too late or too early by then is made good each time, and all of it
-// in a pause.
+// Some programs play one packet after the other, whatever their times are. By how much the last run comes too late then: all of
+// it is made good in a pause, and a part where sound follows sound.
+double PlannedSound::surplus() const {
+  const Edit& edit = edits_.back();
+  const TimeValue64 later = inMedia(edit, edit.end) - inMedia(edits_[0], edit.end);  // than in the film
+  const double late = heard_ - packetLength_ - static_cast<double>(times_.back().decoded - later);
+  return runs_.back().made.empty() ? std::clamp(late, -packetLength_, packetLength_) / 2 : late;
+}
+
+// Lets the last run end where the next sound begins, as nearly as whole packets can.
 void PlannedSound::endNear(TimeValue64 time) {
-  const bool isSilent = !runs_.back().made.empty();
-  const std::size_t least = runs_.back().begin + (!hasSeveralFormats_ ? 2 : isSilent ? 0 : 1);
-  while (times_.size() > least) {
-    const auto last = static_cast<double>(times_.back().decoded);
-    const double late = heard_ - (last + packetLength_);
-    if (static_cast<double>(time) - last - (isSilent ? late : late / 2) >= packetLength_ / 2) return;
+  while (times_.size() > runs_.back().begin + 1 &&
+         static_cast<double>(time - times_.back().decoded) - surplus() < packetLength_ / 2) {
     times_.pop_back();
     heard_ -= packetLength_;
   }
-  if (times_.size() == runs_.back().begin) runs_.pop_back();
 }
 
 // At a time of the source. Answers the first packet that takes time: those that it builds upon are only decoded. But at the
@@ -122,19 +124,22 @@ OSErr PlannedSound::planClip(const PlayedEdit& edit) {
   std::int32_t first = 0;
   auto error = static_cast<OSErr>(MediaMediaDecodeTimeToSampleNum(handler, &time, &first, &appears, &lasts));
   if (error != noErr) return error;
+  const double surplusBefore = hasSeveralFormats_ && !edits_.empty() ? surplus() : 0;
+  if (static_cast<double>(time - appears) > static_cast<double>(lasts) / 2 - surplusBefore) {
+    ++first;
+    appears += lasts;
+  }
+  const bool follows = !edits_.empty() && edits_.back().end == edit.start;
   // Rounded times may part what plays on.
-  const bool goesOn = !edits_.empty() && edits_.back().end == edit.start && runs_.back().made.empty() &&
-                      std::abs(time - playedUntil_) <= 1;
-  const bool isJoined = !goesOn && hasSeveralFormats_ && !edits_.empty();
+  const bool goesOn = follows && runs_.back().made.empty() && std::abs(time - playedUntil_) <= 1;
+  const TimeValue64 hardlyHeard = scale_ / 500;
+  const bool beginsWithPacket = hasSeveralFormats_ || std::abs(time - appears) <= hardlyHeard;
+  const bool isJoined = follows && !goesOn && beginsWithPacket;
   if (!goesOn && !isJoined) error = beginEdit(edit.start, time, &first);
   if (error != noErr) return error;
   const TimeValue64 later = inMedia(edits_.back(), edit.start) - time;  // than in the source
   if (goesOn) first = runs_.back().first + static_cast<std::int32_t>(times_.size() - runs_.back().begin);
   if (isJoined) {
-    if (time - appears > lasts / 2) {
-      ++first;
-      appears += lasts;
-    }
     endNear(appears + later);
     runs_.push_back({times_.size(), first, "", OwnedHandle(), false});
   }
@@ -145,20 +150,19 @@ OSErr PlannedSound::planClip(const PlayedEdit& edit) {
 
 // Of the source, as far as the last edit plays them.
 OSErr PlannedSound::addPackets(std::int32_t first, TimeValue64 later) {
-  OSErr error = noErr;
-  const OwnedHandle description(QRMemNewHandle(0, &error));
-  std::int32_t count = 0;
-  if (error == noErr) error = static_cast<OSErr>(MediaGetSampleCount((*source())->handler, &count));
-  while (error == noErr && first <= count) {
+  const TimeValue64 lastTime = std::min(end_ - later, (*source())->decodeDuration) - 1;
+  std::int32_t last = 0;
+  auto error = static_cast<OSErr>(
+      MediaMediaDecodeTimeToSampleNum((*source())->handler, &lastTime, &last, nullptr, nullptr));
+  const OwnedHandle description(error == noErr ? QRMemNewHandle(0, &error) : nullptr);
+  while (error == noErr && first <= last && times_.size() <= mostSamples) {
     Owned<KMSampleTable> table;
     TimeValue64 appears = 0;
-    error = writer().getSamples(first, count, description, &appears, table.out());
+    error = writer().getSamples(first, last - first + 1, description, &appears, table.out());
     if (error != noErr) return error;
     packetLength_ = lengthOf(reinterpret_cast<SoundDescriptionHandle>(Handle{description}));
     for (const KMSampleTableEntry& entry : EntryRange(table)) {
-      for (std::uint32_t i = 0; i < entry.numberOfSamples; ++i, ++first) {
-        if (appears + later >= end_) return noErr;
-        if (times_.size() > mostSamples) return tooLarge;
+      for (std::uint32_t i = 0; i < entry.numberOfSamples && first <= last; ++i, ++first) {
         const TimeValue64 least = times_.empty() ? 0 : times_.back().decoded + 1;
         const TimeValue64 there = std::max(appears + later, least);
         times_.push_back({there, there});
@@ -193,30 +197,21 @@ OSErr PlannedSound::findSilence(Run* run, TimeValue64* duration) const {
 OSErr PlannedSound::planSilence(const PlayedEdit& gap) {
   OSErr error = noErr;
   TimeValue64 duration = 0;
-  Run run{0, 0, "", OwnedHandle(QRMemNewHandle(0, &error)), false};
+  Run run{times_.size(), 0, "", OwnedHandle(QRMemNewHandle(0, &error)), false};
   if (error == noErr) error = findSilence(&run, &duration);
   constexpr TimeValue64 mostSeconds = 1 << 16;  // damaged films claim to have gaps of years
   const bool isKnown = duration > 0 && gap.end - gap.start <= mostSeconds * movieScale_;
   if (error != noErr || (!isKnown && !hasSeveralFormats_)) return error;
-  TimeValue64 time = end_;
-  if (isKnown && hasSeveralFormats_) {
-    endNear(end_);
-    time = times_.back().decoded + std::llround(packetLength_);
-  }
-  run.begin = times_.size();
-  if (!hasSeveralFormats_) {
-    hide();  // it still plays the end of the sound
-    time = end_;
-    edits_.push_back({gap.start, gap.start, end_});
-  }
+  const TimeValue64 start = end_;
   playUntil(gap.end);
-  if (!isKnown) return noErr;
+  if (!isKnown || end_ - start < duration / 2) return noErr;
   packetLength_ = lengthOf(reinterpret_cast<SoundDescriptionHandle>(Handle{run.description}));
   runs_.push_back(std::move(run));
-  for (; time < end_; time += duration) {
+  // The first one still plays the end of the sound.
+  for (TimeValue64 time = start; time < end_; time += time == start ? 1 : duration) {
     times_.push_back({time, time});
     heard_ += packetLength_;
   }
-  endNear(inMedia(edits_[0], gap.end));
+  endNear(end_);
   return noErr;
 }

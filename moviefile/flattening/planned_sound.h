@@ -1,9 +1,10 @@
-// Sound in packets, as AAC and MP3 have it. Programs that know no edits play whole packets. So those that are only needed for
-// decoding take no time that counts.
+// Sound in packets, as AAC and MP3 have it. Many programs know only a single edit, or none: so all pieces that begin with a
+// packet follow each other in one, with silence between them. What begins inside of a packet has an edit of its own, and the
+// packets that are only needed for decoding take no time that counts.
 //
-// Clips with several rates or numbers of channels are played by one edit: other programs decode a second in front of each,
-// and take the settings of the wrong clip from there on. Such clips begin and end with whole packets, at most one beside their
-// cut.
+// Clips with several rates or numbers of channels are always played by one edit: other programs decode a second in front of
+// each, and take the settings of the wrong clip from there on. Such clips begin and end with whole packets, at most one beside
+// their cut.
 #pragma once
 
 #include "kinemo/sound_descriptions.h"
@@ -26,6 +27,7 @@ class PlannedSound : public PlannedTrack {
   [[nodiscard]] OSErr beginEdit(TimeValue64 start, TimeValue64 time, std::int32_t* first);
   void playUntil(TimeValue64 end);
   void hide();
+  double surplus() const;
   void endNear(TimeValue64 time);
   double lengthOf(SoundDescriptionHandle sound) const;
 

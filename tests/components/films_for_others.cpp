@@ -558,18 +558,20 @@ TEST(FilmsForOthers, HaveHardlyMorePacketsThanSoundThatIsHeard) {
   struct Case {
     const char* second;
     int clips;
-    double length, pause, most;  // in seconds; what may be too much in the whole film
+    double start, length, pause;  // of each clip, in seconds
+    double most;                  // what may be too much or too little in the whole film
   };
-  for (const Case& one : {Case{"camera.mov", 4, 0.7, 0, 0.2},
-                          {"telephone.mov", 16, 0.83, 0.01, 0.04},
-                          {"camera.mov", 4, 0.7, 0.5, 0.12}}) {
-    SCOPED_TRACE(std::string(one.second) + ' ' + std::to_string(one.pause));
+  for (const Case& one : {Case{"camera.mov", 4, 1, 0.7, 0, 0.2},
+                          {"camera.mov", 8, 0, seconds, 0, 0.05},
+                          {"camera.mov", 4, 1, 0.7, 0.5, 0.12},
+                          {"telephone.mov", 16, 1, 0.83, 0.01, 0.05}}) {
+    SCOPED_TRACE(std::to_string(one.clips) + ' ' + std::to_string(one.pause));
     const Movie film = NewMovie(newMovieActive);
     for (int i = 0; i < one.clips; ++i) {
       const MovieIn clip(i % 2 ? one.second : "camera.mov");
       const double scale = GetMovieTimeScale(clip.movie);
       const TimeValue end = GetMovieDuration(film);
-      ASSERT_EQ(InsertMovieSegment(clip.movie, film, static_cast<TimeValue>(scale),
+      ASSERT_EQ(InsertMovieSegment(clip.movie, film, static_cast<TimeValue>(std::lround(one.start * scale)),
                                    static_cast<TimeValue>(std::lround(one.length * scale)), end),
                 noErr);
       const auto pause = static_cast<TimeValue>(std::lround(one.pause * GetMovieTimeScale(film)));
@@ -581,7 +583,7 @@ TEST(FilmsForOthers, HaveHardlyMorePacketsThanSoundThatIsHeard) {
     ASSERT_EQ(save(film, inOnePiece, "saved.mov"), noErr);
     DisposeMovie(film);
     ASSERT_TRUE(ffmpeg("-ignore_editlist 1 -i saved.mov -ac 1 -ar 48000 -f s16le sound"));
-    EXPECT_NEAR(static_cast<double>(read("sound").size()) / 2 / rate, length + one.most / 2, one.most / 2);
+    EXPECT_NEAR(static_cast<double>(read("sound").size()) / 2 / rate, length, one.most);
   }
   ExitMovies();
 }
