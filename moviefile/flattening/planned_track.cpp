@@ -126,8 +126,11 @@ OSErr PlannedTrack::copy(const Run& run, std::size_t end) {
 OSErr PlannedTrack::copySome(const Run& run, std::size_t end) {
   const std::int32_t first = run.first + static_cast<std::int32_t>(written_ - run.begin);
   const bool isThere = places_.contains(first);
+  constexpr std::int32_t atOnce = 1024;
   std::int32_t most = 1;
-  while (written_ + static_cast<std::size_t>(most) < end && places_.contains(first + most) == isThere) ++most;
+  while (most < atOnce && written_ + static_cast<std::size_t>(most) < end &&
+         places_.contains(first + most) == isThere)
+    ++most;
 
   OSErr error = noErr;
   const OwnedHandle owned(QRMemNewHandle(0, &error));
