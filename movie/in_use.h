@@ -1,4 +1,17 @@
 // Movies, tracks and media that a call works on, and their end.
+//
+// Who keeps a movie stands in its record (movie/records.h):
+//
+//   users             the calls that are inside (MovieInUse). Nobody waits for them. Once the movie was disposed of, a bit
+//                     beside their number says so: the last one takes it down, and no other thread begins one
+//   visits            what whoever disposes of it waits for: calls on the library's own threads, which end nothing, and
+//                     turns that threads give it which share their movies (ListedMovie)
+//   procedures        those of its program that just run (MovieProcedure). DisposeMovie and ExitMovies wait for them, and
+//                     let none begin after that: the program may free what they use. Callbacks are kept by the time base
+//   disposer          the thread that takes it down, and may still use it meanwhile
+//   goesWithNextTurn  it was disposed of where it cannot go, as on the clock's thread, and goes with its own thread's turn
+//
+// After ExitMovies it also stays for as long as calls of its thread keep the library (foundation/library_in_use.h).
 #pragma once
 
 #include "foundation/library_in_use.h"
