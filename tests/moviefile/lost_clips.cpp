@@ -302,6 +302,26 @@ TEST_F(LostClips, AreOffInOpenProjectsAsLongAsAnotherFilmLiesInTheirFile) {
   DisposeMovie(project);
 }
 
+// Both lie in one file for the program that has it open.
+TEST_F(LostClips, ArePlayedBesideWhatTheyWereWhenTheyAreInsertedAgain) {
+  const std::string clip = "disk/card/clip.mov";
+  makeFilm(clip, dog);
+  Movie project = NewMovie(0);
+  const auto insert = [&] {
+    Movie film = open(clip);
+    EXPECT_EQ(InsertMovieSegment(film, project, 0, GetMovieDuration(film), GetMovieDuration(project)), noErr);
+    DisposeMovie(film);
+  };
+  insert();
+  renderAnew(clip, cat);
+  insert();
+  const std::string gone = ' ' + std::to_string(unresolvedDataRef), lost = gone + gone + gone + gone,
+                    now = " some cat sleeps and sleeps on and on, for days";
+  EXPECT_EQ(toldBy(project), "0" + lost + now);
+  saveNew(project);
+  EXPECT_EQ(plays(), "0" + lost + now);
+}
+
 // Packed sound of a part of a clip lies in other runs than that of the clip.
 TEST_F(LostClips, AreTheSameWithAnotherDateAlsoWhenTheirSoundIsPacked) {
   if (!hasFFmpeg()) GTEST_SKIP();
