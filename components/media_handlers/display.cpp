@@ -36,6 +36,14 @@ void Display::lookSoon() const {
   if (idleManager) KMIdleManagerSetNextIdleTimeDelta(idleManager, 1, timesASecond);
 }
 
+bool Display::isHidden() const {
+  if (!port || output.context()) return false;
+  const OwnedRgn seen(NewRgn());
+  if (!seen) return false;
+  GetPortVisRgn(port, seen.get());
+  return EmptyRgn(seen.get());
+}
+
 ShownSample shownSampleAt(MediaHandler* handler, TimeValue time, Playable where) {
   const Track track = handler->display.track;
   ShownSample shown;
@@ -189,9 +197,12 @@ bool draw(MediaHandler* handler, const Picture& sample, const DrawingPlace& wher
 
 // Makes the picture of a sample. False while its data is on its way, it is still being decoded, or nobody can
 // see it: then the last one stays.
-bool takeSample(MediaHandler* handler, ShownSample shown, bool callerComesAgain) {
+bool takeSample(MediaHandler* handler, ShownSample shown, TimeValue time, bool callerComesAgain) {
   Display& display = handler->display;
   shown.waits = false;
+  PlayedEdit edit{};
+  if (display.rate > 0 && KMGetPlayedEdit(display.track, time, &edit))
+    shown.shownSince = edit.rate < 0 ? INT64_MAX : edit.mediaStart;
   // Backwards each picture needs most of those before, and a new one would always be wanted before it is
   // there.
   shown.canComeLater = display.rate > 0 || (display.rate == 0 && callerComesAgain);
@@ -221,7 +232,8 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
   if (flags & movieTaskScreenLocked) return noErr;
   chooseFormat(handler);
   // At its end a movie still shows its last picture.
-  const ShownSample shown = shownSampleAt(handler, flags & mediaTaskAtEnd && time > 0 ? time - 1 : time);
+  const TimeValue shownTime = flags & mediaTaskAtEnd && time > 0 ? time - 1 : time;
+  const ShownSample shown = shownSampleAt(handler, shownTime);
   if (mayHaveCome(handler, display.isStale || flags & mediaTaskMustDraw)) display.sample = 0;
   const bool isOther = shown.number != display.sample || (shown.passed != display.passed && moves(*handler));
   const bool isNew = display.isStale || isOther;
@@ -235,7 +247,7 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
   }
   display.isDecoding = false;
   const bool isToldAlready = display.error == noCodec && !display.isStale && !(flags & mediaTaskMustDraw);
-  if (isOther && !takeSample(handler, shown, flags & movieTaskGoesOnLater)) {
+  if (isOther && !takeSample(handler, shown, shownTime, flags & movieTaskGoesOnLater)) {
     display.lookSoon();
     const bool mustDraw = display.isStale || flags & mediaTaskMustDraw;
     if (!mustDraw || display.output.context()) return noErr;
@@ -263,6 +275,13 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
   if (!draw(handler, display.picture, place)) return noErr;
   store(did, mediaTaskDrew);
   return display.didDraw && !held->isClosed ? display.didDraw(nullptr, display.didDrawRefCon) : OSErr{noErr};
+}
+
+OSErr prerollVideo(MediaHandler* handler, TimeValue time, Fixed rate) {
+  if (rate <= 0 || !handler->display.track || handler->display.isHidden()) return noErr;
+  chooseFormat(handler);
+  if (const std::int64_t sample = shownSampleAt(handler, time).number) handler->decoder.prepare(sample);
+  return noErr;
 }
 
 // Shows a sample in the current port. What is on the screen stays as it is.
@@ -401,6 +420,7 @@ OSErr setForceSrcCopy(MediaHandler* handler, bool isForced) {
 }
 
 constexpr ComponentOperation videoOperationsOnly[] = {
+    {MediaPreRollSelector, receiveCall<prerollVideo>},
     {MediaSetVisualContextSelector, receiveCall<setVisualContext>},
     {MediaGetVisualContextSelector, receiveWhole<getVisualContext>},
     {KMGetComponentPropertyInfoSelector, receiveCall<getVideoPropertyInfo>},

@@ -58,6 +58,8 @@ struct Display {
   // Data is on its way, or a picture is still being decoded: it wants one soon, also when the movie stands
   // still.
   void lookSoon() const;
+  // Whether the window where the pictures go is hidden or minimized.
+  bool isHidden() const;
   void drawAgain() {
     isStale = true;
     lookAgain();
@@ -76,6 +78,8 @@ struct ShownSample {
   TimeValue64 passed = 0;          // since the sample began, in the media's time
   bool waits = true;               // for data that is still on its way
   bool canComeLater = false;       // where its picture takes long
+  // In the media's time: pictures from then on may be shown on the way to this one. What was cut out may not.
+  TimeValue64 shownSince = INT64_MIN;
 };
 enum class Playable { inActiveSegment, everywhere };
 // What the track shows at a time of the movie, from when on and until when.

@@ -17,9 +17,14 @@ namespace {
 constexpr int mostPicturesAhead = 3;
 // Of frames that only lead on the codec gets more.
 constexpr int mostFramesAhead = 8;
+// Also where no pictures come of them, as behind the end of a file that was cut off.
+constexpr int mostFrames = 64;
 
 // While the film is late, one in so many is seen.
 constexpr std::int64_t seenOnTheWay = 8;
+
+// Also on a busy machine.
+constexpr std::chrono::seconds patience(3);
 
 bool tell(ComponentInstance codec, OSType property) {
   const std::uint8_t isTrue = 1;
@@ -68,8 +73,7 @@ bool UpcomingPictures::begin(Component codec, std::int64_t keyFrame) {
     description_ = std::move(description);
   }
   start_ = next_ = keyFrame;
-  taken_ = 0;
-  isFinished_ = false;
+  isFinished_ = isStarved_ = false;
   return true;
 }
 
@@ -78,7 +82,7 @@ void UpcomingPictures::end() {
   session_.reset();
   codec_.reset();
   description_.reset();
-  start_ = next_ = taken_ = 0;
+  start_ = next_ = 0;
   const Lock lock(mutex_);
   frames_.clear();
 }
@@ -104,6 +108,7 @@ bool UpcomingPictures::hasRoomFor(bool isSeen) {
     mutex_.isHeld();
     return std::count_if(frames_.begin(), frames_.end(), [&](const auto& each) { return is(each.second); });
   };
+  if (std::ssize(frames_) >= mostFrames) return false;
   if (!isSeen) return count([](const Frame& each) { return !each.isBegun; }) < mostFramesAhead;
   return count([](const Frame& each) { return each.isSeen && (each.buffer || !each.isBegun); }) <
          mostPicturesAhead;
@@ -113,8 +118,16 @@ void UpcomingPictures::finish() {
   if (!std::exchange(isFinished_, true)) tell(codec_, nothingFollowsFrames);
 }
 
-bool UpcomingPictures::handOver(std::int64_t wanted) {
-  const Samples& samples = handler_.samples();
+std::int64_t UpcomingPictures::add(bool isSeen) {
+  const Lock lock(mutex_);
+  Frame& frame = frames_[++number_];
+  frame.sample = next_;
+  frame.isSeen = isSeen;
+  return number_;
+}
+
+bool UpcomingPictures::handOver(std::int64_t wanted, TimeValue64 since) {
+  Samples& samples = handler_.samples();
   if (isFinished_) return false;
   if (next_ > samples.count()) {
     finish();
@@ -127,36 +140,48 @@ bool UpcomingPictures::handOver(std::int64_t wanted) {
     ++next_;
     return true;
   }
-  const bool isSeen = time >= wantedTime || next_ % seenOnTheWay == 0;
+  const bool isSeen = time >= wantedTime || (time >= since && next_ % seenOnTheWay == 0);
   if (!hasRoomFor(isSeen)) return false;
   OwnedHandle description;
   Handle data = data_.release();
   const OSErr error = readFrame(&handler_, next_, description.out(), &data, false);
   data_.reset(data);
-  if (error == dataStillArriving) return false;
-  if (error != noErr || QRMemGetHandleSize(data_) == 0 || !describeSameImages(description_, description)) {
-    hasFailed_ = next_ <= wanted;
+  isStarved_ = error == dataStillArriving;
+  if (isStarved_ || error == memFullErr) {
+    // Who waits for a picture that the codec has must not wait for the film.
+    if (isStarved_ && since == noOther && wanted < next_) finish();
+    return false;
+  }
+  if (error != noErr || QRMemGetHandleSize(data_) == 0) {  // only this picture is missing
+    const std::int64_t number = add(isSeen);
+    ++next_;
+    report(number, trackingLastCall, nullptr);
+    return true;
+  }
+  if (!describeSameImages(description_, description)) {
+    // Pictures of the other kind begin with a key frame of their own.
+    hasFailed_ = next_ <= wanted && samples.decodingStart(wanted, wantedTime) <= start_;
     finish();
     return false;
   }
-  {
-    const Lock lock(mutex_);
-    Frame& frame = frames_[++number_];
-    frame.sample = next_;
-    frame.isSeen = isSeen;
-  }
+  const std::int64_t number = add(isSeen);
   ICMFrameTimeRecord record{};
   record.recordSize = sizeof record;
   record.flags = isSeen ? 0 : std::uint32_t{frameIsNotDisplayed};
   const HandleLock lock(data_);
   if (ICMDecompressionSessionDecodeFrame(session_, *Handle{data_},
                                          static_cast<std::size_t>(QRMemGetHandleSize(data_)), nullptr,
-                                         &record, Word(number_).to<void*>()) != noErr) {
+                                         &record, Word(number).to<void*>()) != noErr) {
     hasFailed_ = true;
     return false;
   }
   ++next_;
   return true;
+}
+
+void UpcomingPictures::handOverAll(std::int64_t wanted, TimeValue64 since) {
+  while (handOver(wanted, since)) {
+  }
 }
 
 // On any thread.
@@ -175,69 +200,100 @@ void UpcomingPictures::report(std::int64_t number, std::uint32_t flags, VIPixelB
 
 // --- Pictures that come back
 
-UpcomingPictures::Frames::iterator UpcomingPictures::findBest(std::int64_t wanted, bool orEarlier) {
+UpcomingPictures::Frames::iterator UpcomingPictures::findBest(std::int64_t wanted, TimeValue64 since) {
   const Samples& samples = handler_.samples();
   const std::int64_t wantedTime = samples.displayTimeOf(wanted);
-  // Not one before that which is seen already.
-  std::int64_t bestTime = taken_ ? std::min(samples.displayTimeOf(taken_), wantedTime - 1) : INT64_MIN;
+  std::int64_t bestTime = since;
   auto best = frames_.end();
   for (auto frame = frames_.begin(); frame != frames_.end(); ++frame) {
     if (!frame->second.buffer) continue;
     if (frame->second.sample == wanted) return frame;
     const std::int64_t time = samples.displayTimeOf(frame->second.sample);
-    if (!orEarlier || time > wantedTime || time <= bestTime) continue;
+    if (time > wantedTime || time < bestTime) continue;
     best = frame;
     bestTime = time;
   }
   return best;
 }
 
-std::int64_t UpcomingPictures::take(std::int64_t wanted, bool orEarlier, Picture* picture) {
+std::int64_t UpcomingPictures::take(std::int64_t wanted, TimeValue64 since, Picture* picture) {
   const Samples& samples = handler_.samples();
-  std::int64_t taken = 0, time = orEarlier ? INT64_MIN : samples.displayTimeOf(wanted);
+  const std::int64_t wantedTime = samples.displayTimeOf(wanted);
+  std::int64_t taken = 0, time = std::min(since, wantedTime);
   Frames over;  // their buffers go under no lock
   {
     const Lock lock(mutex_);
-    const auto best = findBest(wanted, orEarlier);
+    const auto best = findBest(wanted, since);
     if (best != frames_.end() && picture->show(best->second.buffer) == noErr) {
-      taken = taken_ = best->second.sample;
+      taken = best->second.sample;
       time = samples.displayTimeOf(taken);
     }
     for (auto frame = frames_.begin(); frame != frames_.end();) {
       const auto next = std::next(frame);
-      if (frame->second.isDone && samples.displayTimeOf(frame->second.sample) < time)
-        over.insert(frames_.extract(frame));
+      const Frame& each = frame->second;
+      const TimeValue64 shown = samples.displayTimeOf(each.sample);
+      const bool isOver = shown < time ? each.isBegun : each.isDone && !each.buffer && shown < wantedTime;
+      if (isOver) over.insert(frames_.extract(frame));
       frame = next;
     }
   }
   over.clear();
-  while (handOver(wanted)) {
-  }
+  handOverAll(wanted, since);
   return taken;
 }
 
+// Pictures come in the order in which they are shown: behind a later one the sample's own does not.
 bool UpcomingPictures::lack(std::int64_t sample) const {
+  const Samples& samples = handler_.samples();
+  const std::int64_t time = samples.displayTimeOf(sample);
+  bool isPassed = false;
   const Lock lock(mutex_);
-  return std::any_of(frames_.begin(), frames_.end(), [sample](const auto& each) {
-    return each.second.sample == sample && each.second.isDone && !each.second.buffer;
+  for (const auto& [number, frame] : frames_) {
+    if (frame.sample == sample) {
+      if (frame.buffer) return false;
+      isPassed = isPassed || frame.isDone;
+    } else if (frame.buffer && samples.displayTimeOf(frame.sample) > time) {
+      isPassed = true;
+    }
+  }
+  return isPassed;
+}
+
+std::uint32_t UpcomingPictures::reports() const {
+  const Lock lock(mutex_);
+  return reports_;
+}
+
+bool UpcomingPictures::waitForReports(std::uint32_t known, std::chrono::milliseconds patience) {
+  Lock lock(mutex_);
+  return hasNews_.wait_for(lock.toWait(), patience, [&] {
+    mutex_.isHeld();
+    return reports_ != known;
   });
 }
 
 bool UpcomingPictures::takeNow(std::int64_t wanted, Picture* picture) {
-  constexpr std::chrono::seconds patience(3);
   for (;;) {
-    std::uint32_t reports = 0;
+    const std::uint32_t known = reports();
+    if (take(wanted, noOther, picture) == wanted) return true;
+    const bool isMissing = isStarved_ && next_ <= wanted;
+    if (isMissing || !leadTo(wanted) || lack(wanted) || !waitForReports(known, patience)) return false;
+  }
+}
+
+void UpcomingPictures::prepare(std::int64_t sample) {
+  using Clock = std::chrono::steady_clock;
+  const auto end = Clock::now() + patience;
+  for (;;) {
+    const std::uint32_t known = reports();
+    handOverAll(sample, noOther);
+    if (isFinished_ || isStarved_ || hasFailed_) return;
     {
       const Lock lock(mutex_);
-      reports = reports_;
+      const auto waits = [](const auto& each) { return each.second.buffer.get() != nullptr; };
+      if (std::count_if(frames_.begin(), frames_.end(), waits) >= mostPicturesAhead) return;
     }
-    if (take(wanted, false, picture) == wanted) return true;
-    if (!leadTo(wanted) || lack(wanted)) return false;
-    Lock lock(mutex_);
-    const bool isNews = hasNews_.wait_for(lock.toWait(), patience, [&] {
-      mutex_.isHeld();
-      return reports_ != reports;
-    });
-    if (!isNews) return false;
+    const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(end - Clock::now());
+    if (left.count() <= 0 || !waitForReports(known, left)) return;
   }
 }

@@ -1,6 +1,7 @@
 // Pictures of a film that plays, which its codec makes before their time: see kinemo/decoding_ahead.h.
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <map>
@@ -10,6 +11,7 @@
 #include "host/mirel/owned.h"
 #include "host/mutex.h"
 #include "kinemo/decompression_sessions.h"
+#include "kinemo/types.h"
 
 struct MediaHandler;
 class Picture;
@@ -27,13 +29,17 @@ class UpcomingPictures {
   // Whether the sample comes without beginning anew.
   bool leadTo(std::int64_t sample) const;
 
-  // Hands over the next frames, and answers the sample whose picture it gives: the wanted one or, when that is late
-  // and `orEarlier`, the latest one on the way there. 0: there is no new one yet.
-  std::int64_t take(std::int64_t wanted, bool orEarlier, Picture* picture);
+  // Hands over the next frames, and answers the sample whose picture it gives: the wanted one or, when that is late, the
+  // latest one on the way there that is shown at `since` or later. 0: there is none yet.
+  std::int64_t take(std::int64_t wanted, TimeValue64 since, Picture* picture);
   // Waits for the sample. False: there is no picture of it.
   bool takeNow(std::int64_t wanted, Picture* picture);
-  // Whether the codec has made nothing of the sample.
+  // Waits until the pictures from the sample on are there, as many as there is room for, but not for long.
+  void prepare(std::int64_t sample);
+  // Whether nothing comes of the sample.
   bool lack(std::int64_t sample) const;
+
+  static constexpr TimeValue64 noOther = INT64_MAX;  // for `since`: only the wanted one
 
  private:
   struct Frame {
@@ -47,9 +53,14 @@ class UpcomingPictures {
   [[nodiscard]] OSErr open(Component codec, Handle description);
   bool hasRoomFor(bool isSeen);
   // False: no more can be handed over now.
-  bool handOver(std::int64_t wanted);
+  bool handOver(std::int64_t wanted, TimeValue64 since);
+  void handOverAll(std::int64_t wanted, TimeValue64 since);
+  std::int64_t add(bool isSeen);
   void finish();
-  Frames::iterator findBest(std::int64_t wanted, bool orEarlier) REQUIRES(mutex_);
+  Frames::iterator findBest(std::int64_t wanted, TimeValue64 since) REQUIRES(mutex_);
+  std::uint32_t reports() const;
+  // False: there are none for so long.
+  bool waitForReports(std::uint32_t known, std::chrono::milliseconds patience);
   void report(std::int64_t number, std::uint32_t flags, VIPixelBufferRef buffer);
 
   MediaHandler& handler_;
@@ -57,10 +68,10 @@ class UpcomingPictures {
   OwnedHandle description_, data_;
   Owned<ICMDecompressionSessionRef> session_;
   std::int64_t start_ = 0, next_ = 0;  // samples; 0: nothing was handed over
-  std::int64_t taken_ = 0;             // the last one that was given
   std::int64_t number_ = 0;
   bool isFinished_ = false;  // nothing follows what was handed over
   bool hasFailed_ = false;   // the wanted picture will not come from here
+  bool isStarved_ = false;   // the next frame is still on its way
 
   mutable Mutex mutex_;
   std::condition_variable hasNews_;

@@ -31,20 +31,11 @@ OSErr readPixels(MediaHandler* handler, const ImageDescription& image, const Sto
   return noErr;
 }
 
-// Whether the window where the pictures go is hidden or minimized.
-bool isHidden(const Display& display) {
-  if (!display.port || display.output.context()) return false;
-  const OwnedRgn seen(NewRgn());
-  if (!seen) return false;
-  GetPortVisRgn(display.port, seen.get());
-  return EmptyRgn(seen.get());
-}
-
 }  // namespace
 
 OSErr renderVideo(MediaHandler* handler, const ShownSample& shown, Picture* picture) {
   // Decoding is most of the work. The picture is made when somebody can see it.
-  if (!shown.waits && isHidden(handler->display)) return dataStillArriving;
+  if (!shown.waits && handler->display.isHidden()) return dataStillArriving;
   StoredSample sample;
   OSErr error = findSample(handler, shown.number, shown.waits, &sample);
   if (error) return error;

@@ -25,6 +25,20 @@ constexpr int mostSpare = 3;
 // So long a program's window may stand still, and so long a picture that plays.
 constexpr std::uint64_t longestTurn = 50'000'000, longestStandstill = 250'000'000;
 
+// Where a codec cannot decode ahead, another film may have ended by then, or a damaged part may have passed.
+constexpr std::uint64_t pauseBetweenTries = 1'000'000'000;
+
+// The codec begins at a key frame, which is so near that nobody minds.
+constexpr std::int64_t shortWay = 64;
+
+// Smaller films need no more than this thread has.
+bool isLarge(Handle description) {
+  constexpr int mostPixels = 1920 * 1200;
+  if (QRMemGetHandleSize(description) < static_cast<Size>(sizeof(ImageDescription))) return false;
+  const ImageDescription& image = **reinterpret_cast<ImageDescriptionHandle>(description);
+  return image.width * image.height > mostPixels;
+}
+
 // The frame itself may be all right: it is tried once more.
 bool comesAgain(OSErr error) { return error == dataStillArriving || error == memFullErr; }
 
@@ -49,7 +63,8 @@ std::int64_t VideoDecoder::timeOf(std::int64_t sample) const {
 
 OSErr VideoDecoder::render(const ShownSample& shown, Picture* picture) {
   const std::int64_t sample = shown.number;
-  const bool plays = shown.canComeLater && handler_.display.rate > 0;
+  const bool plays =
+      shown.canComeLater && handler_.display.rate > 0 && shown.shownSince != UpcomingPictures::noOther;
   if (picture == &handler_.display.picture && usesUpcoming(shown, plays)) {
     if (takeUpcoming(shown, plays, picture)) return noErr;
     if (shown.canComeLater && !isBetterHere(sample)) {
@@ -65,7 +80,7 @@ OSErr VideoDecoder::render(const ShownSample& shown, Picture* picture) {
   if (!isThere) {
     goTo(sample);
     if (const OSErr error = decodeUpTo(shown)) {
-      if (!shown.canComeLater || !isLatestWanted(sample)) return error;
+      if (!shown.canComeLater || !isLatestWanted(shown)) return error;
       takenAt_ = HostNanoseconds();
       latest_ = last_.sample;
       return picture->copy(last_.picture);
@@ -86,11 +101,13 @@ bool VideoDecoder::goesBackTo(std::int64_t sample) const {
 }
 
 // Frames are not decompressed in the order in which they are shown: the film must not go back and forth.
-bool VideoDecoder::isLatestWanted(std::int64_t wanted) const {
+bool VideoDecoder::isLatestWanted(const ShownSample& shown) const {
+  const std::int64_t wanted = shown.number;
   const Display& display = handler_.display;
   const auto distance = [&](std::int64_t sample) { return std::abs(timeOf(sample) - timeOf(wanted)); };
   return display.isDecoding && display.rate > 0 && HostNanoseconds() - takenAt_ >= longestStandstill &&
          last_.sample != 0 && last_.error == noErr && last_.hasPicture &&
+         timeOf(last_.sample) >= shown.shownSince &&
          (display.sample == 0 || distance(last_.sample) < distance(display.sample));
 }
 
@@ -199,7 +216,8 @@ OSErr VideoDecoder::begin(Handle description) {
 void VideoDecoder::forget() {
   upcoming_.end();
   codec_ = nullptr;
-  cannotDecodeAhead_ = false;
+  asksAgainAt_ = 0;
+  latest_ = 0;
   forgetOwn();
 }
 
@@ -221,42 +239,63 @@ bool VideoDecoder::usesUpcoming(const ShownSample& shown, bool plays) {
   const std::int64_t sample = shown.number;
   if (upcoming_.leadTo(sample)) return plays || !upcoming_.lack(sample);
   noteCodec();
-  if (plays && codec_ && !cannotDecodeAhead_ && handler_.display.format == 32) {
+  if (plays && codec_ && HostNanoseconds() >= asksAgainAt_ && handler_.display.format == 32) {
     if (upcoming_.begin(codec_, handler_.samples().decodingStart(sample, timeOf(sample)))) return true;
-    cannotDecodeAhead_ = true;
+    asksAgainAt_ = HostNanoseconds() + pauseBetweenTries;
   }
   upcoming_.end();
   return false;
 }
 
-// Smaller films need no more than this thread has.
 void VideoDecoder::noteCodec() {
-  constexpr int mostPixels = 1920 * 1200;
   ComponentInstance codec = nullptr;
   if (!sequence_ || !description_ || ICMSequenceGetInfo(sequence_, sequenceCodec, &codec) != noErr || !codec)
     return;
-  const ImageDescription& image = **reinterpret_cast<ImageDescriptionHandle>(Handle{description_});
-  const bool isLarge = image.width * image.height > mostPixels;
   ComponentDescription component{};
   const OSErr error = GetComponentInfo(Word(codec).to<Component>(), &component, nullptr);
-  codec_ = isLarge && error == noErr ? Word(component.flagsMask).to<Component>() : nullptr;
+  codec_ = isLarge(description_) && error == noErr ? Word(component.flagsMask).to<Component>() : nullptr;
 }
 
-// The codec begins at a key frame. Where that is far, a film that keeps up here goes on until it comes.
+// Where the codec has a long way, a film that keeps up here goes on until it comes.
 bool VideoDecoder::isBetterHere(std::int64_t sample) const {
-  constexpr std::int64_t shortWay = 64, mostBehind = 4;
+  constexpr std::int64_t mostBehind = 4;
   return goesOnTo(sample) && sample - start_ >= shortWay && sample - next_ < mostBehind;
+}
+
+// The film must not go back to a picture before that which is seen.
+TimeValue64 VideoDecoder::earliestFor(const ShownSample& shown) const {
+  const bool hasComeCloser = latest_ != 0 && timeOf(latest_) < timeOf(shown.number);
+  return hasComeCloser ? std::max(shown.shownSince, timeOf(latest_) + 1) : shown.shownSince;
+}
+
+// Opening a codec, and its first pictures, take longer than a picture is seen: a film whose clock runs by then begins
+// late, and may not catch up for seconds.
+void VideoDecoder::prepare(std::int64_t sample) {
+  OwnedHandle description;
+  if (copySampleDescription(&handler_, sample, description.out()) != noErr || !isLarge(description)) return;
+  const std::int64_t start = handler_.samples().decodingStart(sample, timeOf(sample));
+  if (sample - start >= shortWay) return;
+  if (!sequence_ && !upcoming_.leadTo(sample)) {
+    goTo(sample);
+    if (begin(description) != noErr) return;
+  }
+  ShownSample shown;
+  shown.number = sample;
+  if (usesUpcoming(shown, true)) upcoming_.prepare(sample);
 }
 
 bool VideoDecoder::takeUpcoming(const ShownSample& shown, bool plays, Picture* picture) {
   const std::int64_t sample = shown.number;
+  std::int64_t taken = 0;
   if (shown.canComeLater) {
-    latest_ = upcoming_.take(sample, plays, picture);
+    taken = upcoming_.take(sample, plays ? earliestFor(shown) : UpcomingPictures::noOther, picture);
+  } else if (upcoming_.takeNow(sample, picture)) {
+    taken = sample;
   } else {
-    latest_ = upcoming_.takeNow(sample, picture) ? sample : 0;
-    if (latest_ == 0) upcoming_.end();
+    upcoming_.end();
   }
-  if (latest_ == 0) return false;
+  if (taken == 0) return false;
+  latest_ = taken;
   handler_.display.isDecoding = latest_ != sample;
   forgetOwn();
   wanted_ = sample;

@@ -30,6 +30,8 @@ class VideoDecoder {
   [[nodiscard]] OSErr render(const ShownSample& shown, Picture* picture);
   // The sample whose picture was given last, also in place of another one.
   std::int64_t latest() const { return latest_; }
+  // The film is about to play from a sample on.
+  void prepare(std::int64_t sample);
   // The samples are other ones now. New ones behind the last change nothing.
   void forget();
 
@@ -49,6 +51,7 @@ class VideoDecoder {
   // False: there is no new one.
   bool takeUpcoming(const ShownSample& shown, bool plays, Picture* picture);
   bool isBetterHere(std::int64_t sample) const;
+  TimeValue64 earliestFor(const ShownSample& shown) const;
   void forgetOwn();
 
   bool goesOnTo(std::int64_t sample) const;
@@ -56,7 +59,7 @@ class VideoDecoder {
   [[nodiscard]] OSErr decodeUpTo(const ShownSample& wanted);
   bool goesBackTo(std::int64_t sample) const;
   bool isKeptFor(std::int64_t sample, std::int64_t wanted) const;
-  bool isLatestWanted(std::int64_t wanted) const;
+  bool isLatestWanted(const ShownSample& shown) const;
   bool isSkipped(std::int64_t sample, std::int64_t wantedTime) const;
   bool onlyLeadsOn(std::int64_t sample, const ShownSample& wanted) const;
   [[nodiscard]] OSErr decode(std::int64_t sample, bool waits, bool needsPicture);
@@ -89,6 +92,6 @@ class VideoDecoder {
   std::list<Picture> spare_;   // the memory of some that have gone
 
   UpcomingPictures upcoming_{handler_};
-  Component codec_ = nullptr;       // that has made the pictures here
-  bool cannotDecodeAhead_ = false;  // it has said so
+  Component codec_ = nullptr;      // that has made the pictures here
+  std::uint64_t asksAgainAt_ = 0;  // when it could not decode ahead
 };

@@ -7,7 +7,9 @@
 #include "host/testing/clock.h"
 #include "host/testing/sound.h"
 #include "kinemo/kinemo.h"
+#include "kinemo/own_plug_ins/tasking.h"
 #include "tests/editing/files.h"
+#include "tests/support/codec_ahead.h"
 #include "tests/support/ffmpeg.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/numbered_pictures.h"
@@ -88,6 +90,39 @@ TEST_F(FilmsOnTheirWay, ShowAPictureFarAheadAsSoonAsItIsThere) {
   EXPECT_EQ(GetMovieStatus(movie, nullptr), noErr);
   server.goOn();
   EXPECT_TRUE(taskUntil([&] { return shown() == 7; }));
+}
+
+// Its codec has the picture, and would give it back only after frames that are not there yet.
+TEST_F(FilmsOnTheirWay, ShowTheirLatestPictureWhereACodecWorksAhead) {
+  constexpr std::size_t bytesInFrame = 5000, framesThere = 15;
+  constexpr int latest = 11;
+  CodecAhead::add();
+  CodecAhead::manner = CodecAhead::late;
+  const std::string film = storedForServers(CodecAhead::film(bytesInFrame), "ahead.mov");
+  const std::size_t start = film.find("mdat") + 4 + framesThere * bytesInFrame;
+  server.answer("/ahead.mov", {film, "video/x-kinemo", 200, "", {sendBytes(start), standStill()}});
+  Movie large = nullptr;
+  ASSERT_EQ(NewMovieFromDataRef(&large, newMovieActive, nullptr, server.dataRef("/ahead.mov"), 'url '),
+            noErr);
+  SetMovieGWorld(large, world, nullptr);
+  EXPECT_TRUE(server.hasPaused(2));
+  const auto shows = [&](int picture) {
+    return comesTrue([&] {
+      SetMovieTimeValue(large, picture * CodecAhead::duration + 1);
+      TaskMovie(large, movieTaskGoesOnLater, nullptr);
+      return static_cast<std::uint8_t>(GetPixBaseAddr(GetPortPixMap(world))[1]) ==
+             CodecAhead::shadeOf(picture);
+    });
+  };
+  SetMovieRate(large, 0x10000);
+  EXPECT_TRUE(shows(0));
+  EXPECT_TRUE(shows(2));
+  SetMovieRate(large, 0);
+  EXPECT_TRUE(shows(latest));
+  server.goOn();  // with the other film
+  server.goOn();
+  EXPECT_TRUE(shows(20));
+  DisposeMovie(large);
 }
 
 TEST_F(FilmsOnTheirWay, TellWhenTheyCanStart) {

@@ -1,0 +1,118 @@
+// Films whose codec works ahead on threads of its own (std::thread) show the same pictures as all others.
+#include "kinemo/decoding_ahead.h"
+
+#include <gtest/gtest.h>
+
+#include "host/testing/clock.h"
+#include "kinemo/kinemo.h"
+#include "tests/support/codec_ahead.h"
+#include "tests/support/patience.h"
+
+namespace {
+
+constexpr Fixed normalSpeed = 0x10000;
+
+// A film, and the corner of it that is seen.
+class Seen {
+ public:
+  explicit Seen(int damaged = -1) : movie(CodecAhead::film(3, damaged)) {
+    const Rect bounds{0, 0, 1, 16};
+    NewGWorld(&world_, 32, &bounds, nullptr, nullptr, 0);
+    LockPixels(GetPortPixMap(world_));
+    SetMovieGWorld(movie, world_, nullptr);
+    SetMovieActive(movie, true);
+  }
+  ~Seen() {
+    DisposeMovie(movie);
+    DisposeGWorld(world_);
+  }
+  Seen(const Seen&) = delete;
+  Seen& operator=(const Seen&) = delete;
+
+  int shade() const { return static_cast<std::uint8_t>(GetPixBaseAddr(GetPortPixMap(world_))[1]); }
+  int at(int picture) const {
+    SetMovieTimeValue(movie, picture * CodecAhead::duration + CodecAhead::duration / 2);
+    MoviesTask(movie, 0);
+    return shade();
+  }
+  // Whoever waits for a codec moves the clock, so the film is put back to its time at each turn.
+  void play(int first, int end) const {
+    for (int i = first; i != end; i += first < end ? 1 : -1)
+      ASSERT_TRUE(comesTrue([&] { return at(i) == CodecAhead::shadeOf(i); })) << i << " shows " << shade();
+  }
+
+  const Movie movie;
+
+ private:
+  GWorldPtr world_ = nullptr;
+};
+
+class DecodingAhead : public testing::Test {
+ protected:
+  DecodingAhead() {
+    EnterMovies();
+    CodecAhead::add();
+  }
+  ~DecodingAhead() override { ExitMovies(); }
+
+  const StoppedClock clock_;
+};
+
+}  // namespace
+
+TEST_F(DecodingAhead, ShowsTheRightPicturesHoweverFramesAreCompleted) {
+  for (const auto manner : {CodecAhead::inOrder, CodecAhead::late, CodecAhead::twice,
+                            CodecAhead::inAnotherOrder, CodecAhead::refuses}) {
+    SCOPED_TRACE(manner);
+    CodecAhead::manner = manner;
+    const Seen film;
+    SetMovieRate(film.movie, normalSpeed);
+    film.play(0, 13);
+    EXPECT_EQ(CodecAhead::worksAhead, manner != CodecAhead::refuses);
+    film.play(25, 40);
+    film.play(0, 7);  // as in a loop
+    SetMovieRate(film.movie, 2 * normalSpeed);
+    film.play(7, 12);
+    SetMovieRate(film.movie, 0);
+    for (const int i : {12, 13, 14, 13, 12, 11, 10, 9, 30, 3}) EXPECT_EQ(film.at(i), CodecAhead::shadeOf(i));
+    SetMovieRate(film.movie, -normalSpeed);
+    film.play(22, 12);
+    SetMovieRate(film.movie, normalSpeed);
+    film.play(12, 14);
+    if (HasFatalFailure()) return;
+  }  // each film ends while its next pictures are made
+}
+
+TEST_F(DecodingAhead, LosesNoMoreThanADamagedFrame) {
+  for (const auto manner : {CodecAhead::inOrder, CodecAhead::notAll}) {
+    SCOPED_TRACE(manner);
+    CodecAhead::manner = manner;
+    const int damaged = 14, lost = manner == CodecAhead::notAll ? 6 : -1;
+    const Seen film(damaged);
+    SetMovieRate(film.movie, normalSpeed);
+    for (int i = 0; i < 30; ++i) {
+      if (i != damaged - 1 && i != damaged + 1 && (lost < 0 || i % 7 != lost)) film.play(i, i + 1);
+      EXPECT_EQ(CodecAhead::worksAhead, 1) << i;
+    }
+  }
+}
+
+TEST_F(DecodingAhead, BeginsBeforeTheClockRuns) {
+  CodecAhead::manner = CodecAhead::late;
+  const Seen film;
+  StartMovie(film.movie);
+  EXPECT_EQ(CodecAhead::worksAhead, 1);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(film.at(i), CodecAhead::shadeOf(i)) << "at once";
+}
+
+TEST_F(DecodingAhead, TakesAPlaceThatBecomesFree) {
+  CodecAhead::manner = CodecAhead::refuses;
+  const Seen film;
+  StartMovie(film.movie);
+  film.play(0, 5);
+  EXPECT_EQ(CodecAhead::worksAhead, 0);
+  CodecAhead::manner = CodecAhead::inOrder;
+  StoppedClock().advance(2);
+  film.play(5, 12);
+  EXPECT_EQ(CodecAhead::worksAhead, 1);
+}

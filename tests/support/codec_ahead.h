@@ -1,0 +1,246 @@
+// A made-up codec that decodes ahead on a thread of its own, and films for it: see kinemo/decoding_ahead.h.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <condition_variable>
+#include <cstring>
+#include <deque>
+#include <map>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <utility>
+
+#include "host/mirel/owned.h"
+#include "host/pixel_buffers.h"
+#include "kinemo/calls/image_codec.h"
+#include "kinemo/calls/standard.h"
+#include "kinemo/codec_parameters.h"
+#include "kinemo/decoding_ahead.h"
+#include "kinemo/kinemo.h"
+
+class CodecAhead {
+ public:
+  // How it completes its frames. In another order: as they are stored.
+  enum Manner { inOrder, late, twice, inAnotherOrder, notAll, refuses };
+  inline static Manner manner = inOrder;
+  inline static int worksAhead = 0;  // instances
+
+  static constexpr OSType format = 'ahed';
+  static constexpr int pictures = 40, picturesFromKeyFrame = 10, width = 2048, height = 1200;
+  static constexpr TimeValue duration = 24;
+  // What a picture is filled with.
+  static int shadeOf(int picture) { return 5 * (picture + 1); }
+
+  static Component add() {
+    static constexpr ComponentOperation operations[] = {
+        {openComponentSelector, receiveCall<open>},
+        {closeComponentSelector, receiveCall<close>},
+        {ImageCodecPreDecompressSelector, receiveCall<prepare>},
+        {ImageCodecBandDecompressSelector, receiveCall<draw>},
+        {ImageCodecFlushSelector, receiveCall<flush>},
+        {KMSetComponentPropertySelector, receiveCall<setProperty>}};
+    return RegisterComponent(
+        {{'imdc', format, 'test', componentIsThreadSafe, 0}, 1, "Works Ahead", operations, {}});
+  }
+
+  // Each second picture is stored behind the one that is shown after it. `damaged` has no data.
+  static Movie film(std::size_t bytesInFrame = 3, int damaged = -1) {
+    const Movie movie = NewMovie(0);
+    OwnedHandle reference, description;
+    const Handle memory = NewHandle(0);
+    PtrToHand(&memory, reference.out(), sizeof memory);
+    const Track track = NewMovieTrack(movie, width << 16, height << 16, 0);
+    const Media media = NewTrackMedia(track, 'vide', 600, reference, 'hndl');
+    ImageDescription image{};
+    image.size = sizeof image;
+    image.codec = format;
+    image.width = width;
+    image.height = height;
+    image.depth = 32;
+    image.colorTableID = -1;
+    PtrToHand(&image, description.out(), sizeof image);
+    BeginMediaEdits(media);
+    for (int i = 0; i < pictures; ++i) {
+      const int place = i % picturesFromKeyFrame;
+      const int shown = place == 0 || place == picturesFromKeyFrame - 1 ? i : place % 2 ? i + 1 : i - 1;
+      std::string data(bytesInFrame, '\0');
+      data[0] = static_cast<char>(i);
+      data[1] = static_cast<char>(shown);
+      data[2] = i == damaged;
+      EXPECT_EQ(AddMediaSample2(media, data.data(), static_cast<Size>(data.size()), duration,
+                                (shown - i + 1) * duration,
+                                reinterpret_cast<SampleDescriptionHandle>(Handle{description}), 1,
+                                place ? std::uint32_t{sampleIsNotSync} : 0, nullptr),
+                noErr);
+    }
+    EndMediaEdits(media);
+    InsertMediaIntoTrack(track, 0, duration, pictures * duration, 0x10000);
+    return movie;
+  }
+
+ private:
+  struct Waiting {
+    ICMSequence sequence;
+    ICMCompletionProcRecord completion;
+    Owned<VIPixelBufferPoolRef> buffers;
+    bool isSeen;
+    int shade;
+
+    void complete(OSErr error, int flags, VIPixelBufferRef buffer = nullptr) {
+      ICMDecompressCompleteWithBuffer(sequence, error, static_cast<std::int16_t>(flags), &completion, buffer);
+    }
+    void show() {
+      constexpr int isDone = sourceIsDone | destinationIsDone | frameWasDecoded;
+      if (!isSeen) return complete(noErr, isDone | frameIsLeftOut);
+      Owned<VIPixelBufferRef> buffer;
+      const OSErr error = VIOpenGLBufferPoolCreateOpenGLBuffer(nullptr, buffers, buffer.out());
+      if (error == noErr)
+        std::memset(VIPixelBufferGetBaseAddress(buffer), shade, VIPixelBufferGetBytesPerRow(buffer));
+      complete(error, isDone, buffer);
+      if (manner == twice) complete(error, isDone, buffer);
+    }
+  };
+  struct Work {
+    int number, shown;  // -1: nothing follows
+    bool isDamaged;
+    Waiting frame;
+  };
+
+  ~CodecAhead() {
+    if (!thread_.joinable()) return;
+    {
+      const std::lock_guard lock(mutex_);
+      ends_ = true;
+    }
+    hasNews_.notify_one();
+    thread_.join();
+    --worksAhead;
+  }
+
+  // A frame shows something else where one is missing before it.
+  int decode(int number, int shown) {
+    constexpr int wrong = 255;
+    const bool follows = number % picturesFromKeyFrame == 0 || number == std::exchange(last_, number) + 1;
+    last_ = number;
+    return follows ? shadeOf(shown) : wrong;
+  }
+
+  void run() {
+    for (;;) {
+      Work next{};
+      {
+        std::unique_lock lock(mutex_);
+        hasNews_.wait(lock, [this] { return ends_ || !work_.empty(); });
+        if (ends_) return;
+        next = std::move(work_.front());
+        work_.pop_front();
+      }
+      if (next.shown < 0) {
+        showAllBut(0);
+        continue;
+      }
+      next.frame.shade = decode(next.number, next.shown);
+      Waiting begun = next.frame;
+      {
+        const std::lock_guard lock(mutex_);
+        waiting_[next.shown] = {next.isDamaged, std::move(next.frame)};
+      }
+      showAllBut(manner == late ? 8 : manner == inAnotherOrder ? 0 : 2);
+      begun.complete(noErr, sourceIsDone);
+    }
+  }
+
+  void showAllBut(std::size_t count) {
+    for (;;) {
+      std::pair<bool, Waiting> shown;
+      {
+        const std::lock_guard lock(mutex_);
+        if (waiting_.size() <= count) return;
+        shown = std::move(waiting_.begin()->second);
+        waiting_.erase(waiting_.begin());
+      }
+      if (manner == notAll && shown.second.shade % 7 == 0) continue;
+      shown.first ? shown.second.complete(damagedFrame, sourceIsDone | destinationIsDone)
+                  : shown.second.show();
+    }
+  }
+
+  static OSErr open(Word, ComponentInstance instance) {
+    SetComponentInstanceStorage(instance, new CodecAhead);
+    return noErr;
+  }
+  static OSErr close(CodecAhead* self, ComponentInstance) {
+    delete self;
+    return noErr;
+  }
+  static OSErr prepare(CodecAhead* self, CodecDecompressParams* parameters) {
+    static constexpr Big<OSType> ownBuffers[] = {'glop', 0};
+    if (self->thread_.joinable()) {
+      parameters->capabilities->flags = codecCompletesItself;
+      parameters->wantedPixelFormats = ownBuffers;
+    } else {
+      parameters->capabilities->wantedPixelSize = 32;
+    }
+    return noErr;
+  }
+  static OSErr draw(CodecAhead* self, CodecDecompressParams* parameters) {
+    const auto* const data = reinterpret_cast<const std::uint8_t*>(parameters->data);
+    if (!self->thread_.joinable()) {
+      const int shade = self->decode(data[0], data[1]);
+      if (data[2]) return damagedFrame;
+      const PixMap& pixels = parameters->destination;
+      std::memset(pixels.baseAddr, shade, static_cast<std::size_t>(KMGetPixMapPtrRowBytes(&pixels)));
+      return noErr;
+    }
+    {
+      const std::lock_guard lock(self->mutex_);
+      self->work_.push_back({data[0],
+                             data[1],
+                             data[2] != 0,
+                             {parameters->sequence, parameters->completion,
+                              Owned<VIPixelBufferPoolRef>::retained(parameters->bufferPool),
+                              !(parameters->frameFlags & frameOnlyLeadsOn), 0}});
+    }
+    self->hasNews_.notify_one();
+    return noErr;
+  }
+  static OSErr flush(CodecAhead* self) {
+    std::deque<Work> work;
+    std::map<int, std::pair<bool, Waiting>> waiting;
+    {
+      const std::lock_guard lock(self->mutex_);
+      work.swap(self->work_);
+      waiting.swap(self->waiting_);
+    }
+    constexpr int dropped = sourceIsDone | destinationIsDone | frameWasDropped;
+    for (Work& each : work)
+      if (each.shown >= 0) each.frame.complete(noErr, dropped);
+    for (auto& [shown, each] : waiting) each.second.complete(noErr, dropped);
+    return noErr;
+  }
+  static OSErr setProperty(CodecAhead* self, OSType propertyClass, OSType property, Size, const void*) {
+    if (propertyClass != decodingAhead || manner == refuses) return codecCannotDoIt;
+    if (property == decodesAhead) {
+      self->thread_ = std::thread([self] { self->run(); });
+      ++worksAhead;
+      return noErr;
+    }
+    {
+      const std::lock_guard lock(self->mutex_);
+      self->work_.push_back({0, -1, false, {}});
+    }
+    self->hasNews_.notify_one();
+    return noErr;
+  }
+
+  int last_ = -1;  // that was decoded
+  std::thread thread_;
+  std::mutex mutex_;
+  std::condition_variable hasNews_;
+  std::deque<Work> work_;
+  std::map<int, std::pair<bool, Waiting>> waiting_;  // by their order on the screen
+  bool ends_ = false;
+};
