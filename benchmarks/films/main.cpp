@@ -1,17 +1,21 @@
 // films [WORD]   prints what jobs with films cost, or those with the word in their names: with the library and the
 // example's decoder, and with ffmpeg, in seconds of processor time; how often the one contains the other, and how
 // often it may; and how much memory both took, in megabytes. Both run as processes of their own, with all that they
-// load. The program fails when a row is over its limit.
+// load. Behind them: how many pictures of 4K films are seen in a few seconds, and how many are decoded by hand in that
+// time. The program fails when a row is over its limit.
 #include <dlfcn.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <string>
+#include <thread>
+#include <utility>
 #include <vector>
 
 #include "host/components.h"
@@ -180,6 +184,52 @@ const struct Row {
      input("hd.mp4") + " -pix_fmt argb -f rawvideo /dev/null"},
 };
 
+// --- Films that need most of the machine
+
+constexpr int picturesASecond = 30, secondsSeen = 5;
+
+// Different ones, on an HD display, from the moment in which somebody starts the film.
+int picturesSeen(const char* path) {
+  const easy::Film movie = easy::open(path);
+  const easy::Canvas canvas(1600, 900);
+  const Rect all{0, 0, 900, 1600};
+  SetMovieGWorld(movie, canvas.world(), nullptr);
+  SetMovieBox(movie, &all);
+  StartMovie(movie);
+  int seen = 0;
+  std::string last;
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(secondsSeen);
+  while (std::chrono::steady_clock::now() < end) {
+    MoviesTask(movie, 0);
+    std::string now;
+    for (int y = 0; y < canvas.height(); y += 90) now.append(canvas.row(y), 4 * 1600);
+    seen += now != last;
+    last = std::move(now);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  return seen;
+}
+
+// At most as many as the film has.
+int picturesDecoded(const char* path) {
+  const auto begin = std::chrono::steady_clock::now();
+  run([&] { ffmpeg("-i " + std::string(path) + " -t " + std::to_string(secondsSeen) + " -f null -"); });
+  const std::chrono::duration<double> passed = std::chrono::steady_clock::now() - begin;
+  return static_cast<int>(picturesASecond * secondsSeen * std::min(1.0, secondsSeen / passed.count()));
+}
+
+// In this process, so behind all others.
+bool areSeen(const char* path) {
+  constexpr double atMost = 1.1;
+  const int decoded = picturesDecoded(path);
+  int seen = 0;
+  if (easy::run([&] { seen = picturesSeen(path); }) != 0) return false;
+  const double ratio = double(decoded) / std::max(seen, 1);
+  std::printf("%-40s %8d %8d %8.2f %8.2f%s\n", path, seen, decoded, ratio, atMost,
+              ratio > atMost ? "  TOO FEW" : "");
+  return ratio <= atMost;
+}
+
 void makeFilms() {
   make("hd.mp4",
        "-f lavfi -i testsrc2=size=1920x1080:rate=30 -t 20 -c:v libx264 -preset veryfast -bf 3 -g 60");
@@ -190,6 +240,9 @@ void makeFilms() {
   std::string maps;
   for (int i = 0; i < 25; ++i) maps += " -map 0:0 -map 0:1";
   make("tracks.mp4", "-i minute.mp4" + maps + " -c copy");
+  const std::string large = "-f lavfi -i testsrc2=size=3840x2160:rate=30 -t 8 -pix_fmt yuv420p -b:v 20M ";
+  make("4k-h264.mp4", large + "-c:v libx264 -preset faster");
+  make("4k-h265.mp4", large + "-c:v libx265 -preset ultrafast -x265-params log-level=none");
 }
 
 }  // namespace
@@ -217,6 +270,10 @@ int main(int count, char** arguments) {
                   ratio, row.atMost, ours.megabytes, byHand.megabytes, isSlow ? "  TOO SLOW" : "");
       std::fflush(stdout);
     }
+    std::printf("\n%-40s %8s %8s\n", "pictures in 5 s", "seen", "by hand");
+    registerDecoder();
+    for (const char* const film : {"4k-h264.mp4", "4k-h265.mp4"})
+      if (count < 2 || std::strstr(film, arguments[1])) isAllFast = areSeen(film) && isAllFast;
   } catch (const easy::Error& error) {
     std::fprintf(stderr, "%s failed: %d\n", error.file.c_str(), error.number);
     return 1;
