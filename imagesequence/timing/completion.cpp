@@ -1,5 +1,6 @@
 #include "imagesequence/timing/completion.h"
 
+#include <atomic>
 #include <utility>
 
 #include "foundation/mutexes.h"
@@ -97,7 +98,7 @@ void completeStage(ICMSequence sequence, OSErr error, std::int16_t flags) {
   if (flags & destinationIsDone && forgetOutstanding(sequence) && !showsOverlay(sequence->shared->owner)) {
     endWatching(sequence->shared);
   }
-  if (flags & frameIsNotShown) sequence->queue.wasNotShown = true;
+  if (flags & frameIsNotShown) std::atomic_ref(sequence->queue.wasNotShown) = true;
 }
 
 void complete(OSErr error, std::int16_t flags, ICMSequence sequence, ScheduledFrame* frame) {
@@ -141,7 +142,7 @@ bool passOn(ScheduledFrame* frame, OSErr error, std::int16_t flags) {
     return true;
   }
   // Its codec reports the frame as it drops it.
-  if (error != noErr) stage->queue.pendingError = error;
+  if (error != noErr) std::atomic_ref(stage->queue.pendingError) = error;
   if (isFirst) {
     ImageCodecFlushFrame(stage->codec, 1);
   } else {
@@ -154,7 +155,8 @@ OSErr completeFor(ICMSequence sequence, OSErr error, std::int16_t flags,
                   ICMCompletionProcRecord* completion) {
   const SequenceCall call(sequence);
   if (!call) return paramErr;
-  if (const OSErr pending = std::exchange(sequence->queue.pendingError, OSErr{noErr})) error = pending;
+  // Frames are dropped on one thread while another one completes some.
+  if (const OSErr pending = std::atomic_ref(sequence->queue.pendingError).exchange(noErr)) error = pending;
   if (sequence->parent) flags |= comesFromStage;
   if (completion && completion->procedure == ICM2AsyncProc) {
     ICM2AsyncProc(error, flags, completion->refCon);
@@ -164,7 +166,8 @@ OSErr completeFor(ICMSequence sequence, OSErr error, std::int16_t flags,
       completion->procedure(error, flags, completion->refCon);
     }
   }
-  return isKnown(sequence) && std::exchange(sequence->queue.wasNotShown, false) ? frameWasNotShown : noErr;
+  return isKnown(sequence) && std::atomic_ref(sequence->queue.wasNotShown).exchange(false) ? frameWasNotShown
+                                                                                           : noErr;
 }
 
 }  // namespace
