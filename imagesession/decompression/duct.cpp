@@ -12,6 +12,7 @@
 #include "imagesession/decompression/session.h"
 #include "imagesession/numbers.h"
 #include "kinemo/errors.h"
+#include "kinemo/image_properties.h"
 #include "kinemo/matrices.h"
 #include "kinemo/offscreen_worlds.h"
 
@@ -95,7 +96,12 @@ OSErr icmDecompressionDuctCreate(ICMDecompressionSessionRef session, ImageDescri
   const bool isCut =
       scalingMode != 'sp2p' && ICMImageDescriptionGetProperty(description, 'idsc', 'clap', sizeof aperture,
                                                               &aperture, nullptr) == noErr;
-  if (isCut || keepsShape(scalingMode)) bounds = {0, 0, image.height, image.width};
+  // Decompressors may mix the two fields that they scale. In half of the rows there are none left.
+  FieldInformation fields{};
+  ICMImageDescriptionGetProperty(description, 'idsc', 'fiel', sizeof fields, &fields, nullptr);
+  const bool keepsFields =
+      fields.count == 2 && bounds.bottom != image.height && bounds.bottom > image.height / 2;
+  if (isCut || keepsFields || keepsShape(scalingMode)) bounds = {0, 0, image.height, image.width};
   MatrixRecord matrix = identityMatrix;
   ScaleMatrix(&matrix, FixDiv(bounds.right, image.width), FixDiv(bounds.bottom, image.height), 0, 0);
   OSType format = getFirstPixelFormatFromPixelBufferAttributes(duct->wantedAttributes);

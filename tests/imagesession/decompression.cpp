@@ -493,6 +493,24 @@ TEST_F(Decompression, HalvedPicturesHaveNoFields) {
   }
 }
 
+// The decompressor of such frames scales them itself.
+TEST_F(Decompression, KeepsFieldsApartInBuffersOfAnotherHeight) {
+  const TestDescription image('raw ', 8, 24, 32);
+  constexpr FieldInformation twoFields{2, 1};
+  ASSERT_EQ(ICMImageDescriptionSetProperty(image, 'idsc', 'fiel', sizeof twoFields, &twoFields), noErr);
+  Big<std::uint32_t> rows[24][8];
+  for (int v = 0; v < 24; ++v) std::fill_n(rows[v], 8, Big<std::uint32_t>(v % 2 ? blue : red));
+  for (const std::int32_t height : {18, 36}) {
+    const auto wishes = attributesOf({{kVIPixelBufferWidthKey, 8}, {kVIPixelBufferHeightKey, height}});
+    const ICMDecompressionTrackingCallbackRecord record = deliveries.record();
+    ASSERT_EQ(ICMDecompressionSessionCreate(nullptr, image, nullptr, wishes, &record, session.out()), noErr);
+    ASSERT_EQ(
+        ICMDecompressionSessionDecodeFrame(session, rows, sizeof rows, nullptr, nullptr, frameNumber(1)),
+        noErr);
+    for (int v = 0; v < height; ++v) EXPECT_EQ(colorAt(last().buffer, 4, v), v % 2 ? blue : red) << v;
+  }
+}
+
 // Whether the decompressor stretches the picture or a transfer behind it.
 TEST_F(Decompression, KeepsTheShapeOfThePictureInOtherBuffers) {
   HalvesDescription image(36, 24);
