@@ -517,7 +517,8 @@ OSErr editedTrackSegment_priv(Track track, TimeValue start, TimeValue duration) 
   const Movie movie = (*track)->movie;
   coverageChanged(movie);
   (*track)->edits.changed();
-  AdjustMovieDuration_priv(movie);
+  // Else all tracks of a film would be asked while each of them is opened.
+  if ((*track)->duration != (*movie)->duration) AdjustMovieDuration_priv(movie);
   BumpTrackSeed_priv(track);
   if ((*track)->stateFlags & trackDefersEditNotice) {
     (*track)->stateFlags |= trackWasEdited;

@@ -68,7 +68,7 @@ OSErr CallMediaGetMovieComplete(Media media, std::uint32_t flags) {
   Track track = (*media)->track;
   Movie movie = (*track)->movie;
   ComponentInstance handler = (*media)->handler;
-  leaveClosedPort(movie);
+  leaveClosedPort(movie, track);
   if ((*movie)->coverage.dirty) {
     dependsOnCoverage(movie, track) ? CheckCoverage_priv(movie, -1) : refreshDisplayMatrix(track);
   }

@@ -101,7 +101,7 @@ Media PrivateNewTrackMedia_priv(Track track, OSType type, Handle dataRef, OSType
   if (result != noErr) return nullptr;
   TrackMatrixChanged_priv(track);
   (*track)->media = media;
-  MovieLayeringChanged_priv(movie);
+  TrackGotMedia(track);
   trace(TraceEvent::linked, media, Traced::media);
   return media;
 }

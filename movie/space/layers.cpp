@@ -39,13 +39,18 @@ bool isInOrder(Track track, const MovieType& movie) {
   return (*track)->compositing.previous || movie.compositing.first == track;
 }
 
+void takeOut(Track track, MovieCompositing& list) {
+  TrackCompositing& place = (*track)->compositing;
+  (place.previous ? (*place.previous)->compositing.next : list.first) = place.next;
+  (place.next ? (*place.next)->compositing.previous : list.last) = place.previous;
+  place.previous = place.next = nullptr;
+}
+
 // Brings one track to its place while all others stand in order: behind those that are drawn before it, and
 // among its equals as the movie has them.
 void moveToPlace(Track track, MovieType& movie) {
   MovieCompositing& list = movie.compositing;
-  const Track before = (*track)->compositing.previous, behind = (*track)->compositing.next;
-  (before ? (*before)->compositing.next : list.first) = behind;
-  (behind ? (*behind)->compositing.previous : list.last) = before;
+  if (isInOrder(track, movie)) takeOut(track, list);
   const Track* const tracks = movie.tracks;
   const Track* const end = tracks + movie.trackCount;
   const Track* const own = std::find(tracks, end, track);
@@ -104,6 +109,13 @@ void MovieLayeringChanged_priv(Movie movie) {
   // A client that hears of the rest may draw the movie, and add or dispose of tracks.
   boundsChanged(movie);
   for (std::int32_t i = 0; i < record.trackCount; ++i) settleSleep(record.tracks[i], record);
+}
+
+void TrackGotMedia(Track track) {
+  const Movie movie = (*track)->movie;
+  if (isDrawn(track, **movie)) moveToPlace(track, **movie);
+  boundsChanged(movie);
+  settleSleep(track, **movie);
 }
 
 Track GetNextTrackForCompositing_priv(Movie movie, Track track) {
