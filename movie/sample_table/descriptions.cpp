@@ -1,6 +1,8 @@
 // Sample descriptions, data references and metadata: what entries refer to.
 #include <algorithm>
 #include <cstring>
+#include <functional>
+#include <string_view>
 
 #include "host/memory.h"
 #include "host/mirel/allocator.h"
@@ -17,7 +19,7 @@ OSErr copyHandle(Handle handle, Handle* copy) {
 }
 
 // Adds a copy of the handle; its index is the new count.
-OSErr add(OpaqueKMSampleTable& table, NumberedHandles& handles, Handle handle, std::uint32_t number) {
+OSErr add(OpaqueKMSampleTable& table, NumberedHandles& handles, const NumberedHandle& item) {
   if (handles.count == handles.capacity) {
     const std::uint32_t capacity = handles.capacity + handles.capacity / 2 + 4;
     auto* items = static_cast<NumberedHandle*>(
@@ -28,19 +30,19 @@ OSErr add(OpaqueKMSampleTable& table, NumberedHandles& handles, Handle handle, s
     handles.items = items;
     handles.capacity = capacity;
   }
-  NumberedHandle added{number, nullptr};
-  if (const OSErr error = copyHandle(handle, &added.handle)) return error;
+  NumberedHandle added = item;
+  if (const OSErr error = copyHandle(item.handle, &added.handle)) return error;
   handles.items[handles.count++] = added;
   return noErr;
 }
 
-OSErr set(NumberedHandles& handles, std::int32_t index, Handle handle, std::uint32_t number, OSErr missing) {
+OSErr set(NumberedHandles& handles, std::int32_t index, const NumberedHandle& changed, OSErr missing) {
   if (index < 1 || static_cast<std::uint32_t>(index) > handles.count) return missing;
   Handle copy;
-  if (const OSErr error = copyHandle(handle, &copy)) return error;
+  if (const OSErr error = copyHandle(changed.handle, &copy)) return error;
   NumberedHandle& item = handles.items[index - 1];
   if (item.handle) QRMemDisposeHandle(item.handle);
-  item = {number, copy};
+  item = {changed.number, copy, changed.hash};
   return noErr;
 }
 
@@ -70,6 +72,19 @@ Size describedSize(Handle description) {
   if (available < Size{sizeof(SampleDescription)}) return 0;
   const Size size = reinterpret_cast<const SampleDescription*>(*description)->size;
   return size <= available ? size : 0;
+}
+
+std::size_t hashOf(Handle handle, Size begin, Size end) {
+  return begin < end ? std::hash<std::string_view>{}({*handle + begin, static_cast<std::size_t>(end - begin)})
+                     : 0;
+}
+NumberedHandle asItem(SampleDescriptionHandle description, std::int32_t mediaID) {
+  const auto handle = reinterpret_cast<Handle>(description);
+  const Size end = handle ? describedSize(handle) : 0;
+  return {static_cast<std::uint32_t>(mediaID), handle, hashOf(handle, sizeof(SampleDescription), end)};
+}
+NumberedHandle asItem(Handle dataRef, OSType type) {
+  return {type, dataRef, hashOf(dataRef, 0, dataRef ? QRMemGetHandleSize(dataRef) : 0)};
 }
 
 // The reserved bytes do not count.
@@ -103,14 +118,12 @@ OSErr KMSampleTableAddSampleDescription(KMSampleTable table, SampleDescriptionHa
                                         std::int32_t mediaDescriptionID, std::int32_t* descriptionID) {
   if (descriptionID) *descriptionID = 0;
   if (!table || !description) return paramErr;
-  const auto handle = reinterpret_cast<Handle>(description);
-  std::int32_t index = find(table->descriptions, [=](const auto& item) {
-    return item.handle && sameDescription(item.handle, handle);
+  const NumberedHandle wanted = asItem(description, mediaDescriptionID);
+  std::int32_t index = find(table->descriptions, [&](const auto& item) {
+    return item.hash == wanted.hash && item.handle && sameDescription(item.handle, wanted.handle);
   });
   if (!index) {
-    const OSErr error =
-        add(*table, table->descriptions, handle, static_cast<std::uint32_t>(mediaDescriptionID));
-    if (error) return error;
+    if (const OSErr error = add(*table, table->descriptions, wanted)) return error;
     index = static_cast<std::int32_t>(table->descriptions.count);
   }
   if (descriptionID) *descriptionID = index;
@@ -121,8 +134,8 @@ OSErr KMSampleTableSetSampleDescription(KMSampleTable table, std::int32_t descri
                                         SampleDescriptionHandle description,
                                         std::int32_t mediaDescriptionID) {
   if (!table) return paramErr;
-  return set(table->descriptions, descriptionID, reinterpret_cast<Handle>(description),
-             static_cast<std::uint32_t>(mediaDescriptionID), noSuchSampleDescription);
+  return set(table->descriptions, descriptionID, asItem(description, mediaDescriptionID),
+             noSuchSampleDescription);
 }
 
 OSErr KMSampleTableCopySampleDescription(KMSampleTable table, std::int32_t descriptionID,
@@ -136,11 +149,12 @@ OSErr KMSampleTableCopySampleDescription(KMSampleTable table, std::int32_t descr
 OSErr KMSampleTableAddDataRef(KMSampleTable table, Handle dataRef, OSType type, std::int16_t* index) {
   if (index) *index = 0;
   if (!table || !dataRef) return paramErr;
-  std::int32_t place = find(table->dataRefs, [=](const auto& item) {
-    return item.number == type && item.handle && sameBytes(item.handle, dataRef);
+  const NumberedHandle wanted = asItem(dataRef, type);
+  std::int32_t place = find(table->dataRefs, [&](const auto& item) {
+    return item.hash == wanted.hash && item.number == type && item.handle && sameBytes(item.handle, dataRef);
   });
   if (!place) {
-    if (const OSErr error = add(*table, table->dataRefs, dataRef, type)) return error;
+    if (const OSErr error = add(*table, table->dataRefs, wanted)) return error;
     place = static_cast<std::int32_t>(table->dataRefs.count);
   }
   if (index) *index = static_cast<std::int16_t>(place);
@@ -148,7 +162,7 @@ OSErr KMSampleTableAddDataRef(KMSampleTable table, Handle dataRef, OSType type, 
 }
 
 OSErr KMSampleTableSetDataRef(KMSampleTable table, std::int16_t index, Handle dataRef, OSType type) {
-  return table ? set(table->dataRefs, index, dataRef, type, noSuchDataRef) : paramErr;
+  return table ? set(table->dataRefs, index, asItem(dataRef, type), noSuchDataRef) : paramErr;
 }
 
 OSErr KMSampleTableCopyDataRef(KMSampleTable table, std::int16_t index, Handle* dataRef, OSType* type) {

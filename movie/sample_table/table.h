@@ -11,6 +11,7 @@
 struct NumberedHandle {
   std::uint32_t number;
   Handle handle;
+  std::size_t hash;  // of what equal ones have in common: a film can have thousands
 };
 struct NumberedHandles {
   std::uint32_t count;

@@ -36,10 +36,7 @@ bool isSame(const TimeTableEntry& entry, OSType type, Handle dataRef) {
   return entry.type == type && DataHCompareDataRef(entry.dataHandler, dataRef, &isEqual) == noErr && isEqual;
 }
 // An address can have had several things, one after the other.
-bool isSameSource(const TimeTableEntry& entry, ComponentInstance handler) {
-  const std::int32_t one = dataSourceOf(entry.dataHandler), other = dataSourceOf(handler);
-  return one == 0 || other == 0 || one == other;
-}
+bool isSameSource(std::int32_t one, std::int32_t other) { return one == 0 || other == 0 || one == other; }
 
 // The entry of a data reference, which is made when there is none; -1 when it does not count.
 std::int16_t entryFor(Movie movie, Media media, std::int16_t index, Kind kind, TimeTable* table) {
@@ -51,13 +48,15 @@ std::int16_t entryFor(Movie movie, Media media, std::int16_t index, Kind kind, T
   std::uint32_t info = 0;
   if (DataHGetInfoFlags(handler, &info) != noErr) info = 0;
   if (kind == Kind::times ? info & isAllOnThisMachine : !(info & keepsExtents)) return -1;
+  const std::int32_t source = dataSourceOf(handler);
   const auto same = std::ranges::find_if(table->entries, [&](const TimeTableEntry& entry) {
-    return isSameSource(entry, handler) && isSame(entry, type, dataRef);
+    return isSameSource(entry.source, source) && isSame(entry, type, dataRef);
   });
   const auto found = static_cast<std::int16_t>(same - table->entries.begin());
   if (same != table->entries.end()) return found;
   TimeTableEntry entry{};
   entry.dataHandler = handler;
+  entry.source = source;
   entry.type = type;
   entry.madeAt = TickCount();
   entry.tellsAvailable = CallComponentCanDo(handler, DataHGetAvailableFileSizeSelector) ||

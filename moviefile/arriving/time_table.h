@@ -14,6 +14,7 @@
 // What is known of one data reference, which several media may share.
 struct TimeTableEntry {
   ComponentInstance dataHandler;
+  std::int32_t source;  // see moviefile/held_files.h
   OSType type;
   std::int64_t available;           // bytes that are there, as last asked
   std::vector<std::int64_t> slots;  // the end of the data that each slot needs; empty when nothing is missing
