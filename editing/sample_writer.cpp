@@ -1,6 +1,7 @@
 #include "editing/sample_writer.h"
 
 #include <algorithm>
+#include <iterator>
 #include <vector>
 
 #include "editing/parameter_sets.h"
@@ -55,14 +56,30 @@ OSErr SampleWriter::chooseDataRef(SampleDescriptionHandle description) {
   return noErr;
 }
 
-OSErr SampleWriter::placeData(KMSampleTable table) {
-  const std::uint32_t count = KMSampleTableGetNumberOfEntries(table);
-  std::vector<std::int64_t> offsets;
-  for (const KMSampleTableEntry& entry : EntryRange(table)) {
-    offsets.push_back(*place_);
-    *place_ += entry.dataSize;
+OSErr SampleWriter::putBytes(std::int16_t fromIndex, ComponentInstance from, ComponentInstance to,
+                             std::int64_t offset, std::uint32_t size, std::int64_t* newOffset) {
+  const auto behind = copies_.upper_bound({fromIndex, offset});
+  const auto before = behind == copies_.begin() ? copies_.end() : std::prev(behind);
+  const bool isNear = before != copies_.end() && before->first.first == fromIndex;
+  const std::int64_t skipped = isNear ? offset - before->first.second : 0;
+  if (isNear && skipped + size <= before->second.size) {
+    *newOffset = before->second.offset + skipped;
+    return place_ ? OSErr{noErr} : report(size);
   }
-  return KMSampleTableSetEntriesDataOffsets(table, 1, count, count, offsets.data());
+  if (place_) {
+    *newOffset = *place_;
+    *place_ += size;
+  } else if (const OSErr error = copyBytes(from, to, offset, size, newOffset)) {
+    return error;
+  }
+  const bool goesOn =
+      isNear && skipped == before->second.size && before->second.offset + skipped == *newOffset;
+  if (goesOn) {
+    before->second.size += size;
+  } else {
+    copies_.insert_or_assign({fromIndex, offset}, Copy{size, *newOffset});
+  }
+  return noErr;
 }
 
 OSErr SampleWriter::copyData(std::int16_t fromIndex, SampleDescriptionHandle description,
@@ -72,9 +89,8 @@ OSErr SampleWriter::copyData(std::int16_t fromIndex, SampleDescriptionHandle des
     const std::string sets = parameterSetsOf(image);
     if (!sets.empty()) return copyFrames(fromIndex, image, sets, table);
   }
-  if (place_) return placeData(table);
   ComponentInstance from = nullptr, to = nullptr;
-  OSErr error = openData(fromIndex, (*description)->dataRefIndex, &from, &to);
+  OSErr error = place_ ? OSErr{noErr} : openData(fromIndex, (*description)->dataRefIndex, &from, &to);
   const std::uint32_t count = KMSampleTableGetNumberOfEntries(table);
   std::vector<KMSampleTableEntry> entries(count);
   if (error == noErr) error = KMSampleTableCopyEntries(table, 1, count, entries.data());
@@ -88,7 +104,7 @@ OSErr SampleWriter::copyData(std::int16_t fromIndex, SampleDescriptionHandle des
       size += entries[next].dataSize;
     }
     std::int64_t offset = 0;
-    error = copyBytes(from, to, start, size, &offset);
+    error = putBytes(fromIndex, from, to, start, size, &offset);
     for (; error == noErr && i < next; ++i) {
       offsets.push_back(offset);
       offset += entries[i].dataSize;

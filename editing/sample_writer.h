@@ -4,6 +4,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "host/component_call.h"
 #include "host/memory.h"
@@ -47,7 +48,10 @@ class SampleWriter {
   Mode mode_;
 
  private:
-  [[nodiscard]] OSErr placeData(KMSampleTable table);
+  // Puts so many bytes of the source into the destination, where they may lie already: a pause of an hour is one second
+  // again and again.
+  [[nodiscard]] OSErr putBytes(std::int16_t fromIndex, ComponentInstance from, ComponentInstance to,
+                               std::int64_t offset, std::uint32_t size, std::int64_t* newOffset);
   [[nodiscard]] OSErr copyFrames(std::int16_t fromIndex, ImageDescriptionHandle description,
                                  const std::string& sets, KMSampleTable table);
   [[nodiscard]] OSErr openData(std::int16_t fromIndex, std::int16_t toIndex, ComponentInstance* from,
@@ -58,7 +62,12 @@ class SampleWriter {
                                     std::int64_t* offset);
 
   std::int64_t* place_ = nullptr;
-  std::optional<Movie> client_;                    // who hears of the progress, if that is told
+  std::optional<Movie> client_;  // who hears of the progress, if that is told
+  struct Copy {
+    std::int64_t size, offset;  // in the destination
+  };
+  std::map<std::pair<std::int16_t, std::int64_t>, Copy>
+      copies_;                                     // by data reference and offset in the source
   std::map<std::int16_t, std::int16_t> dataRefs_;  // of the source, and which they are in the destination
   OwnedHandle buffer_;
   bool hasAdded_ = false, hasSeveralEncoders_ = false;
