@@ -6,15 +6,19 @@
 //       cmvd  the size of the movie atom, then the compressed movie atom
 #include "moviefile/atoms/compressed_movie.h"
 
+#include <cstdint>
 #include <cstring>
 
+#include "foundation/data_handlers.h"
 #include "host/components.h"
 #include "host/memory.h"
 #include "kinemo/calls/data_codec.h"
+#include "kinemo/calls/data_handler.h"
 #include "kinemo/error_numbers.h"
 #include "movie/media_handlers.h"
 #include "movie/records.h"
 #include "moviefile/atoms/movie_parts.h"
+#include "moviefile/files/storage.h"
 #include "moviefile/movie_reader.h"
 
 namespace {
@@ -36,13 +40,34 @@ OSErr readCompression(PublicMovieReadState* state, Word refCon) {
   return error;
 }
 
-OSErr decompress(OSType compressor, Handle data, OwnedHandle* movie) {
+// A thousand times as much can come out as went in, but only when it says the same again and again. A few kB would keep
+// programs busy for minutes.
+std::int64_t usualMost(Size compressed) {
+  constexpr std::int64_t always = 1 << 19, each = 16;
+  return always + each * compressed;
+}
+
+// Of a film in which nothing moves all frames can have one size. But they are there.
+std::int64_t sizeOfFile(const PublicMovieReadState& state) {
+  Component component = nullptr;
+  OwnedInstance handler;
+  std::int64_t size = 0;
+  const bool isOpen =
+      state.parentDataRef &&
+      chooseDataHandler(state.parentDataRef, state.parentDataRefType, dataRefCanRead, &component) == noErr &&
+      OpenAComponent(component, handler.out()) == noErr &&
+      DataHSetDataRef(handler, state.parentDataRef) == noErr && DataHOpenForRead(handler) == noErr;
+  return isOpen && HandlerStorage(handler).getSize(&size) == noErr ? size : 0;
+}
+
+OSErr decompress(const PublicMovieReadState& state, OSType compressor, Handle data, OwnedHandle* movie) {
   Big<std::uint32_t> size;
   const Size dataSize = QRMemGetHandleSize(data) - Size{sizeof size};
   if (dataSize < 0) return badMovieAtom;
   std::memcpy(&size, *data, sizeof size);
   constexpr std::uint32_t largest = 255 << 20;  // many times the largest movie atom that is any use
-  if (size > largest) return badMovieAtom;
+  if (size > largest || (size > usualMost(dataSize) && size > usualMost(dataSize) + sizeOfFile(state)))
+    return badMovieAtom;
   OwnedInstance decompressor;
   OSErr error = OpenADefaultComponent('ddec', compressor, decompressor.out());
   if (error != noErr) return error;
@@ -61,7 +86,7 @@ OSErr readCompressedMovie(PublicMovieReadState* state, Word refCon) {
   OSErr error = GetHandleAtom_priv(state, &read);
   if (error != noErr || !read) return error;
   OwnedHandle data(read), movie;
-  error = decompress(reading->compressor, data, &movie);
+  error = decompress(*state, reading->compressor, data, &movie);
   data.reset();
   if (error != noErr) return error;
 
@@ -115,6 +140,7 @@ OSErr compressMovieResource(Handle movie) {
   }
   if (error != noErr) return error;
   if (dataSize > most) return paramErr;
+  if (size > usualMost(static_cast<Size>(dataSize))) return noErr;  // no reader would believe it
   constexpr std::uint32_t atomHead = sizeof(AtomHead);
   const std::uint32_t all = dataSize + std::uint32_t{sizeof(CompressedMovie)};
   const CompressedMovie head{{all, 'moov'},

@@ -42,6 +42,15 @@ TEST(CompressedMovies, HoldTheWholeMovie) {
   DisposeMovie(movie);
 }
 
+// A few bytes can stand for millions, which nobody would take for a film.
+TEST(CompressedMovies, AreNotMadeOfOneThingAgainAndAgain) {
+  const Library library;
+  const auto movie = [](std::size_t zeros) { return atom('moov', atom('free', std::string(zeros, '\0'))); };
+  EXPECT_LT(contentsOf(compressed(movie(1 << 18))).size(), 1000U);
+  const std::string large = movie(1 << 22);
+  EXPECT_TRUE(contentsOf(compressed(large)) == large);
+}
+
 TEST(CompressedMovies, MayBeDamaged) {
   const Library library;
   const std::string movie = atom('moov', atom('mvhd', std::string(100, '\0')));
@@ -57,6 +66,7 @@ TEST(CompressedMovies, MayBeDamaged) {
   } const cases[] = {
       {"whole", stored(108 + 8, data), noErr},
       {"less than was said", stored(1000, data), noErr},
+      {"far less than was said", stored(1 << 22, data), -2002},
       {"more than was said", stored(100, data), -2002},
       {"cut", stored(116, data.substr(0, data.size() - 6)), -2002},
       {"no compressed data", stored(116, std::string(20, 'x')), -2002},
