@@ -49,35 +49,10 @@ TimeValue64 gapsOf(Track track) {
   return all;
 }
 
-std::int64_t sizeOfData(ComponentInstance mediaHandler, std::int16_t index) {
-  ComponentInstance data = nullptr;
-  std::int64_t size = 0;
-  const bool isThere = MediaGetDataHandler(mediaHandler, index, &data) == noErr &&
-                       DataHOpenForRead(data) == noErr && DataHGetFileSize64(data, &size) == noErr;
-  return isThere ? size : 0;
-}
-
 }  // namespace
 
-// Damaged films claim to show millions of texts, without data or all with the same.
-bool MediaCopy::claimsTexts() const {
-  constexpr std::int64_t few = 1000, smallest = 2;
-  const Track track = (*from_)->track;
-  std::int64_t texts = 0, possible = few;
-  for (const EditPiece& edit : editsBetween(track, 0, (*track)->duration)) {
-    Needed needed{};
-    if (edit.mediaTime >= 0 && findNeeded(edit.mediaTime, edit.mediaEnd, &needed) == noErr)
-      texts += needed.last - needed.first + 1;
-  }
-  std::int16_t count = 0;
-  if (texts > possible) MediaGetDataRefBlobCount((*from_)->handler, &count);
-  for (const std::int16_t index : upTo(count)) possible += sizeOfData((*from_)->handler, index) / smallest;
-  return texts > possible;
-}
-
 bool MediaCopy::writesTexts() const {
-  if (!isWhole_ || claimsTexts_ || !isMedia(from_) || !isMedia(to_) || !isText((*to_)->mediaType))
-    return false;
+  if (!isWhole_ || !isMedia(from_) || !isMedia(to_) || !isText((*to_)->mediaType)) return false;
   return (*from_)->handler && (*from_)->displayEndTime > (*from_)->displayStartTime;
 }
 
@@ -177,7 +152,6 @@ OSErr MediaCopy::playAdded(const PieceLength& length, TimeValue64* mediaTime) {
 
 OSErr MediaCopy::beginWhole() {
   isWhole_ = isForOthers_;
-  claimsTexts_ = writesTexts() && claimsTexts();
   if (!writesTexts()) return noErr;
   OSErr error = noErr;
   // Each text gets times of its own, and a media can count in whole pictures.

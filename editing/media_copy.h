@@ -91,7 +91,6 @@ class MediaCopy : public SampleWriter {
   };
 
   [[nodiscard]] OSErr findNeeded(TimeValue64 start, TimeValue64 end, Needed* needed) const;
-  bool claimsTexts() const;
   bool standsStill() const;
   bool goesOn(const EditPiece& piece) const;
   [[nodiscard]] OSErr findChange(const EditPiece& piece, Change* change) const;
@@ -120,7 +119,6 @@ class MediaCopy : public SampleWriter {
   Fixed playedSpeed_ = 0;         // and how fast
   bool endedInsideUnit_ = false;
   bool isWhole_ = false;
-  bool claimsTexts_ = false;
   // Of the destination: until when the texts of the last edit, or what fills the last gap, was played, and where that
   // ends. -1: there is none.
   TimeValue64 addedPlayed_ = -1, addedEnd_ = -1;

@@ -93,9 +93,10 @@ bool changesWhatIsInFront(Track track, Track first) {
 }
 
 bool canFollow(Track track, const std::vector<Track>& parts) {
-  return lieInTheSamePlace(track, parts[0], trackEnabled | trackUsage) && haveLikeMedia(parts[0], track) &&
-         !isOneOfSeveral(track) && !isOneOfSeveral(parts[0]) &&
+  // Each track is compared with all others: so what takes longest comes last.
+  return lieInTheSamePlace(track, parts[0], trackEnabled | trackUsage) &&
          std::ranges::none_of(parts, [&](Track part) { return playTogether(part, track); }) &&
+         haveLikeMedia(parts[0], track) && !isOneOfSeveral(track) && !isOneOfSeveral(parts[0]) &&
          !((*track)->width > 0 && changesWhatIsInFront(track, parts[0]));
 }
 

@@ -16,6 +16,7 @@
 #include "movie/valid.h"
 #include "moviefile/flattening/planned_pictures.h"
 #include "moviefile/flattening/planned_sound.h"
+#include "moviefile/flattening/possible_samples.h"
 
 namespace {
 
@@ -27,7 +28,7 @@ class Copying {
       : copies_(copies), settings_(settings) {}
 
   OSErr inSequence() {
-    if (const OSErr error = copyPreloaded()) return error;
+    if (const OSErr error = copyFirst()) return error;
     for (TrackCopy& one : copies_) {
       if (one.isDone) continue;
       const TimeValue end = endOf(one);
@@ -47,7 +48,7 @@ class Copying {
       prepare(one);
       longestPreroll = std::max(longestPreroll, one.preroll);
     }
-    if (const OSErr error = copyPreloaded()) return error;
+    if (const OSErr error = copyFirst()) return error;
     std::int64_t time = -std::int64_t{longestPreroll}, nextLoad = time;
     while (time < settings_.end) {
       if (settings_.loadsAhead && time >= nextLoad) {
@@ -109,17 +110,21 @@ class Copying {
     }
   }
 
-  OSErr copyPreloaded() {
-    constexpr std::uint32_t preloads = 0x3;
-    if (!settings_.copiesPreloadedFirst) return noErr;
+  OSErr copyFirst() {
     for (TrackCopy& one : copies_) {
-      const auto& wanted = (*one.source)->preload;
-      if (!(wanted.flags & preloads) || wanted.time != -1) continue;
-      if (settings_.loadsAhead) load(one, 0, endOf(one));
+      const bool isPreloaded = settings_.copiesPreloadedFirst && preloads(one.source);
+      if (!isPreloaded && !one.isInOnePiece) continue;
+      if (settings_.loadsAhead && !one.isInOnePiece) load(one, 0, endOf(one));
       if (const OSErr error = copy(one, 0, endOf(one))) return error;
       one.isDone = true;
     }
     return noErr;
+  }
+
+  static bool preloads(Track track) {
+    constexpr std::uint32_t wholeTrack = 0x3;
+    const auto& wanted = (*track)->preload;
+    return wanted.flags & wholeTrack && wanted.time == -1;
   }
 
   // That looks at all of them, so it waits until there are twice as many as last time.
@@ -178,8 +183,11 @@ std::unique_ptr<PlannedTrack> planFor(TrackCopy& one) {
 
 OSErr copyTracks(std::vector<TrackCopy>& copies, const CopySettings& settings) {
   if (copies.empty()) return noErr;
+  PossibleSamples possible(settings.slice);
   for (TrackCopy& one : copies) {
-    if (one.end != INT32_MAX) continue;  // fragments tell of gaps in their own way
+    one.isInOnePiece = !possible.haveRoomFor(one.source);
+    // Fragments tell of gaps in their own way.
+    if (one.end != INT32_MAX || one.isInOnePiece) continue;
     one.plan = planFor(one);
     OSErr error = one.plan ? one.plan->plan() : PlannedTrack::tooLarge;
     if (error == PlannedTrack::tooLarge) {

@@ -18,6 +18,7 @@ struct TrackCopy {
   TimeValue preroll = 0;                         // how long before its time the data is wanted
   std::int64_t skips = 0;                        // slices to come in which there is nothing to copy
   std::int32_t mostEdits = 100;  // of the target, before those are joined that continue each other
+  bool isInOnePiece = false;     // it claims to play more samples than there can be
   bool isDone = false;
 };
 

@@ -44,7 +44,9 @@ std::string track(std::uint32_t id, const Samples& samples, const std::string& r
   const std::string header =
       numbers({0, 0, id, 0, samples.count(), 0, 0, 0, 0x1000000}) + matrix + numbers({320 << 16, 240 << 16});
   const std::string settings = samples.kind == 'soun' ? fullAtom('smhd', numbers({0}))
-                                                      : atom('gmhd', fullAtom('gmin', std::string(12, '\0')));
+                               : samples.kind == 'vide'
+                                   ? fullAtom('vmhd', std::string(8, '\0'), 1)
+                                   : atom('gmhd', fullAtom('gmin', std::string(12, '\0')));
   return atom('trak', fullAtom('tkhd', header, 15) + references +
                           atom('mdia', fullAtom('mdhd', numbers({0, 0, 600, samples.count(), 0})) +
                                            handler('mhlr', samples.kind) +
@@ -53,10 +55,11 @@ std::string track(std::uint32_t id, const Samples& samples, const std::string& r
                                                             samples.table())));
 }
 
-void makeFilm(const std::string& tracks, std::uint32_t duration) {
+void makeFilm(const std::string& tracks, std::uint32_t duration, std::size_t dataSize = 8000) {
   const std::string header = numbers({0, 0, 600, duration, 0x10000}) + "\1" + std::string(11, '\0') + matrix +
                              std::string(24, '\0') + numbers({1000});
-  write("film.mov", atom('mdat', std::string(8000, '\0')) + atom('moov', fullAtom('mvhd', header) + tracks));
+  write("film.mov",
+        atom('mdat', std::string(dataSize, '\0')) + atom('moov', fullAtom('mvhd', header) + tracks));
 }
 
 const std::string textDescription = "text" + std::string(7, '\0') + "\1" + std::string(43, '\0');
@@ -64,6 +67,11 @@ std::string soundDescription(const std::string& channels) {
   return "twos" + std::string(7, '\0') + "\1" + std::string(8, '\0') + channels +
          std::string("\0\x10\0\0\0\0\xAC\x44\0\0", 10);
 }
+
+const std::string pictureDescription = "raw " + std::string(7, '\0') + "\1" + std::string(16, '\0') +
+                                       numbers({16 << 16 | 16, 72 << 16, 72 << 16, 0}) +
+                                       std::string("\0\1", 2) + std::string(32, '\0') +
+                                       std::string("\0\x18\xFF\xFF", 4);
 
 struct Claims : testing::Test {
   // Who works for longer is ended, however busy the machine is.
@@ -104,6 +112,35 @@ TEST_F(Claims, TextsThatShareTheirData) {
   const Samples texts{'text', textDescription, 1000, 4000, 2, 8};
   makeFilm(track(1, texts, atom('tref', atom('chap', numbers({2})))) + track(2, texts), texts.count());
   useFilm();
+}
+
+TEST_F(Claims, TextsOfManyTracks) {
+  constexpr std::uint32_t size = 250'000;
+  const Samples texts{'text', textDescription, 1, size / 2, 2, 8};
+  std::string tracks;
+  for (std::uint32_t id = 1; id <= 99; ++id) tracks += track(id, texts);
+  makeFilm(tracks, texts.count(), size);
+  useFilm();
+}
+
+TEST_F(Claims, ManyTracksOfChapters) {
+  const Samples text{'text', textDescription, 1, 100, 2, 8},
+      chapters{'text', textDescription, 1, 1 << 27, 16, 0x10000000};
+  std::string numbersOfTracks, tracks;
+  for (std::uint32_t id = 2; id <= 98; ++id) {
+    numbersOfTracks += bigEndian(id);
+    tracks += track(id, chapters);
+  }
+  makeFilm(track(1, text, atom('tref', atom('chap', numbersOfTracks))) + tracks, chapters.count());
+  useFilm();
+}
+
+// Nor is a copy larger than the film: a pause is the same second again and again.
+TEST_F(Claims, PicturesThatShareTheirData) {
+  const Samples pictures{'vide', pictureDescription, 1000, 4000, 2, 8};
+  makeFilm(track(1, pictures), pictures.count());
+  useFilm();
+  EXPECT_LT(read("copy.mov").size(), 2 * read("film.mov").size());
 }
 
 TEST_F(Claims, Channels) {
