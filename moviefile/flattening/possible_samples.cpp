@@ -9,15 +9,16 @@
 #include "movie/records.h"
 #include "movie/shown_moments.h"
 #include "movie/valid.h"
+#include "moviefile/files/storage.h"
 
 namespace {
 
 std::int64_t sizeOfData(ComponentInstance mediaHandler, std::int16_t index) {
+  constexpr std::int64_t unknown = std::int64_t{1} << 40;
   ComponentInstance data = nullptr;
   std::int64_t size = 0;
-  const bool isThere = MediaGetDataHandler(mediaHandler, index, &data) == noErr &&
-                       DataHOpenForRead(data) == noErr && DataHGetFileSize64(data, &size) == noErr;
-  return isThere ? size : 0;
+  if (MediaGetDataHandler(mediaHandler, index, &data) != noErr || DataHOpenForRead(data) != noErr) return 0;
+  return HandlerStorage(data).getSize(&size) == noErr ? size : unknown;
 }
 
 // How many samples an edit plays.
