@@ -21,6 +21,9 @@
 namespace {
 
 constexpr Size largestBuffer = 0x20000, smallestBuffer = 0x800;
+// A short clip that goes on under a long song lies beside it again and again: players read a film that arrives from its
+// beginning to its end. But a small film must not become a large one.
+constexpr std::int64_t mostRepeats = 64, mostRepeated = 64 << 20;
 
 // What the flags of added tables mean is the media handler's own affair: the data is new, and more follows.
 enum : std::int16_t { firstTable = 0x1800, laterTable = 0x5000 };
@@ -62,7 +65,8 @@ OSErr SampleWriter::putBytes(std::int16_t fromIndex, ComponentInstance from, Com
   const auto before = behind == copies_.begin() ? copies_.end() : std::prev(behind);
   const bool isNear = before != copies_.end() && before->first.first == fromIndex;
   const std::int64_t skipped = isNear ? offset - before->first.second : 0;
-  if (isNear && skipped + size <= before->second.size) {
+  const bool isThere = isNear && skipped + size <= before->second.size;
+  if (isThere && repeatedBytes_ + size > std::min(newBytes_ * mostRepeats, mostRepeated)) {
     *newOffset = before->second.offset + skipped;
     return place_ ? OSErr{noErr} : report(size);
   }
@@ -72,6 +76,8 @@ OSErr SampleWriter::putBytes(std::int16_t fromIndex, ComponentInstance from, Com
   } else if (const OSErr error = copyBytes(from, to, offset, size, newOffset)) {
     return error;
   }
+  (isThere ? repeatedBytes_ : newBytes_) += size;
+  if (isThere) return noErr;
   const bool goesOn =
       isNear && skipped == before->second.size && before->second.offset + skipped == *newOffset;
   if (goesOn) {

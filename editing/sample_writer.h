@@ -48,8 +48,8 @@ class SampleWriter {
   Mode mode_;
 
  private:
-  // Puts so many bytes of the source into the destination, where they may lie already: a pause of an hour is one second
-  // again and again.
+  // Puts so many bytes of the source into the destination. Those that come again too often lie there once: a pause of an
+  // hour is one second again and again.
   [[nodiscard]] OSErr putBytes(std::int16_t fromIndex, ComponentInstance from, ComponentInstance to,
                                std::int64_t offset, std::uint32_t size, std::int64_t* newOffset);
   [[nodiscard]] OSErr copyFrames(std::int16_t fromIndex, ImageDescriptionHandle description,
@@ -68,6 +68,7 @@ class SampleWriter {
   };
   std::map<std::pair<std::int16_t, std::int64_t>, Copy>
       copies_;                                     // by data reference and offset in the source
+  std::int64_t newBytes_ = 0, repeatedBytes_ = 0;  // what was copied for the first time, and again
   std::map<std::int16_t, std::int16_t> dataRefs_;  // of the source, and which they are in the destination
   OwnedHandle buffer_;
   bool hasAdded_ = false, hasSeveralEncoders_ = false;

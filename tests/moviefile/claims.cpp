@@ -135,12 +135,21 @@ TEST_F(Claims, ManyTracksOfChapters) {
   useFilm();
 }
 
-// Nor is a copy larger than the film: a pause is the same second again and again.
+// Nor does a copy become as large as what they claim to be, which is 8 MB.
 TEST_F(Claims, PicturesThatShareTheirData) {
   const Samples pictures{'vide', pictureDescription, 1000, 4000, 2, 8};
   makeFilm(track(1, pictures), pictures.count());
   useFilm();
-  EXPECT_LT(read("copy.mov").size(), 2 * read("film.mov").size());
+  EXPECT_LT(read("copy.mov").size(), 1'000'000U);
+}
+
+// A short clip that goes on under a long song lies beside it again and again, for players that read a film as it arrives.
+TEST_F(Claims, FewPicturesThatShareTheirData) {
+  constexpr std::uint32_t size = 16 * 16 * 3;
+  const Samples pictures{'vide', pictureDescription, 4, 2, size, 8};
+  makeFilm(track(1, pictures), pictures.count(), 2 * std::size_t{size});
+  useFilm();
+  EXPECT_GT(read("copy.mov").size(), pictures.count() * size);
 }
 
 TEST_F(Claims, Channels) {
