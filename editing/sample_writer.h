@@ -26,6 +26,7 @@ class SampleWriter {
 
   // Lets each frame have the parameter sets of its encoder, where the source has several.
   void tellEncoders();
+  bool tellsEncoders() const { return hasSeveralEncoders_; }
 
   // Samples of the source from a number on, in its own times, so many at most. The first one is decoded at `time`. The
   // description may be NULL.

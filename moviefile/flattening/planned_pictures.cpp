@@ -44,7 +44,7 @@ OSErr PlannedPictures::plan() {
   writer().tellEncoders();
   OSErr error = findScenes();
   if (error == noErr) error = refineScale();
-  findGaps();
+  if (isSeenThrough_) findGaps();
   if (error == noErr && longestGap_ > 0) error = planBlack();
   for (const Scene& scene : scenes_) {
     if (error == noErr) error = planScene(scene);
@@ -110,26 +110,37 @@ void PlannedPictures::findGaps() {
   }
 }
 
-// Behind a picture there may be others, which are seen in its gaps: so nothing plays there. But other programs show the
-// beginning of the media then: a black picture.
+// Where other pictures are seen in the gaps nothing plays there. But other programs show the beginning of the media then: a
+// black picture.
 OSErr PlannedPictures::planBlack() {
   OSErr error = noErr;
-  Run black{0, 0, "", OwnedHandle(QRMemNewHandle(0, &error)), false};
+  Run black{0, 0, nullptr, OwnedHandle(QRMemNewHandle(0, &error)), false};
   if (error == noErr)
     error = GetMediaSampleDescription_priv(
         source(), 1, reinterpret_cast<SampleDescriptionHandle>(Handle{black.description}));
   if (error != noErr || QRMemGetHandleSize(black.description) < Size{sizeof(ImageDescription)}) return error;
   const auto description = reinterpret_cast<ImageDescriptionHandle>(Handle{black.description});
   std::int64_t size = 0;
-  if (MediaSTGetSizeOfSamples64((*source())->handler, 1, 1, &size) != noErr || size <= 0 || size > INT32_MAX)
-    return noErr;
-  black.made = blackPictureOf(description, static_cast<std::size_t>(size));
-  if (black.made.empty()) return noErr;
-  if (!hasOneEncoder(source())) black.made = parameterSetsOf(description) + black.made;
+  if (MediaSTGetSizeOfSamples64((*source())->handler, 1, 1, &size) != noErr) return noErr;
+  black.made = blackLike(description, 1, size);
+  if (!black.made) return noErr;
   runs_.push_back(std::move(black));
   times_.push_back({0, 0});
   end_ = longestGap_;
   return noErr;
+}
+
+// NULL where nobody can make one.
+std::shared_ptr<const std::string> PlannedPictures::blackLike(ImageDescriptionHandle description,
+                                                              std::int32_t index, Size usualSize) {
+  constexpr Size largest = 1 << 26;  // damaged films claim more
+  if (usualSize <= 0 || usualSize > largest) return nullptr;
+  const auto [found, isNew] = blacks_.try_emplace(index);
+  if (!isNew) return found->second;
+  std::string black = blackPictureOf(description, static_cast<std::size_t>(usualSize));
+  if (black.empty()) return nullptr;
+  if (writer().tellsEncoders()) black = parameterSetsOf(description) + black;
+  return found->second = std::make_shared<const std::string>(std::move(black));
 }
 
 // --- What is seen when
@@ -170,10 +181,9 @@ OSErr PlannedPictures::planScene(const Scene& scene) {
   OSErr error = getNeeded(scene, &first, &last);
   if (error == noErr && times_.size() + static_cast<std::size_t>(last - first) > mostSamples) return tooLarge;
   if (error == noErr) error = getTimes(first, last, &shown);
-  const std::size_t runsBefore = runs_.size();
-  if (error == noErr && !edits_.empty()) error = planBreak(first);
+  bool buildsOnBlack = false;
+  if (error == noErr && !edits_.empty()) error = planBlackBefore(scene, first, &buildsOnBlack);
   if (error != noErr) return error;
-  const bool hasBreak = runs_.size() > runsBefore;
 
   std::vector<std::size_t> order(shown.size());
   std::iota(order.begin(), order.end(), 0U);
@@ -188,7 +198,7 @@ OSErr PlannedPictures::planScene(const Scene& scene) {
   showPictures(scene, shown, {firstSeen, behind}, &there);
   for (auto each = behind; each != order.end(); ++each) there[*each] = hide();
 
-  runs_.push_back({times_.size(), first, "", OwnedHandle(), hasBreak});
+  runs_.push_back({times_.size(), first, nullptr, OwnedHandle(), buildsOnBlack});
   // Each is decoded when one is shown.
   std::vector<TimeValue64> sorted = there;
   std::ranges::sort(sorted);
@@ -234,38 +244,51 @@ void PlannedPictures::showPictures(const Scene& scene, const std::vector<TimeVal
   end_ = std::max(inMedia(edit, edit.end), earliest);
 }
 
+// A black picture fills the gap before a scene, so that one edit plays both: others know hardly any gaps.
+//
 // A clip of H.264 need not begin with a picture that lets decoders forget those before it: then others put the pictures
-// around the cut into a wrong order, and show the next ones late. So a black one that does comes in front of it.
-OSErr PlannedPictures::planBreak(std::int32_t first) {
-  if (!(*source())->hasDisplayOffsets) return noErr;
+// around the cut into a wrong order, and show the next ones late. So a black one that does comes in front of it, also
+// where there is no gap.
+OSErr PlannedPictures::planBlackBefore(const Scene& scene, std::int32_t first, bool* buildsOnIt) {
+  const bool fillsGap = !isSeenThrough_ && edits_.back().end < scene.startInMovie();
+  if (!fillsGap && !(*source())->hasDisplayOffsets) return noErr;
   OSErr error = noErr;
   TimeValue64 time = 0;
   Size size = 0;
-  Run cut{times_.size(), 0, "", OwnedHandle(QRMemNewHandle(0, &error)), false};
-  const auto description = reinterpret_cast<ImageDescriptionHandle>(Handle{cut.description});
+  std::int32_t index = 0;
+  Run black{times_.size(), 0, nullptr, OwnedHandle(QRMemNewHandle(0, &error)), false};
+  const auto description = reinterpret_cast<ImageDescriptionHandle>(Handle{black.description});
   const auto read = [&](void* data, Size room) {
     return GetMediaSample2_priv(source(), data, room, &size, time, nullptr, nullptr, nullptr,
-                                reinterpret_cast<SampleDescriptionHandle>(description), nullptr, 1, nullptr,
+                                reinterpret_cast<SampleDescriptionHandle>(description), &index, 1, nullptr,
                                 nullptr);
   };
-  constexpr Size largest = 1 << 26;  // damaged films claim more
   if (error != noErr) return error;
   if (MediaSampleNumToDecodeTime((*source())->handler, first, &time, nullptr) != noErr ||
-      read(nullptr, 0) != noErr || (*description)->codec != 'avc1' || size <= 0 || size > largest)
+      read(nullptr, 0) != noErr)
     return noErr;
+  constexpr Size largest = 1 << 26;  // damaged films claim more
   OwnedHandle settings;
-  std::string frame(static_cast<std::size_t>(size), '\0');
-  if (GetImageDescriptionExtension(description, settings.out(), 'avcC', 1) != noErr ||
-      read(frame.data(), size) != noErr)
+  if ((*description)->codec == 'avc1' && size > 0 && size <= largest &&
+      GetImageDescriptionExtension(description, settings.out(), 'avcC', 1) == noErr) {
+    std::string frame(static_cast<std::size_t>(size), '\0');
+    if (read(frame.data(), size) != noErr) return noErr;
+    *buildsOnIt = !beginsAnewInH264(
+        frame, {*Handle{settings}, static_cast<std::size_t>(QRMemGetHandleSize(settings))});
+  }
+  if (fillsGap || *buildsOnIt) black.made = blackLike(description, index, size);
+  *buildsOnIt &= black.made != nullptr;
+  if (!black.made) return noErr;
+  runs_.push_back(std::move(black));
+  if (!fillsGap) {
+    const TimeValue64 shown = hide();
+    times_.push_back({shown, shown});
     return noErr;
-  const std::string_view known(*Handle{settings}, static_cast<std::size_t>(QRMemGetHandleSize(settings)));
-  constexpr std::uint32_t number = 98;  // the one for gaps may come before it
-  if (!beginsAnewInH264(frame, known)) cut.made = blackPictureOfH264(known, number);
-  if (cut.made.empty()) return noErr;
-  if (!hasOneEncoder(source())) cut.made = parameterSetsOf(description) + cut.made;
-  runs_.push_back(std::move(cut));
-  const TimeValue64 shown = hide();
-  times_.push_back({shown, shown});
+  }
+  if (hidesLast_) beginEdit(edits_.back().end);
+  times_.push_back({end_, end_});
+  edits_.back().end = scene.startInMovie();
+  end_ = std::max(inMedia(edits_.back(), scene.startInMovie()), end_ + 1);
   return noErr;
 }
 

@@ -9,7 +9,9 @@
 
 class PlannedPictures : public PlannedTrack {
  public:
-  using PlannedTrack::PlannedTrack;
+  // In its gaps other pictures may be seen, which lie behind it. Then these stay.
+  PlannedPictures(Track from, Track to, SampleWriter* writer, bool isSeenThrough)
+      : PlannedTrack(from, to, writer), isSeenThrough_(isSeenThrough) {}
   // Nothing else turns pictures round.
   static bool canPlan(Track track);
   [[nodiscard]] OSErr plan() override;
@@ -29,7 +31,9 @@ class PlannedPictures : public PlannedTrack {
   void findGaps();
   [[nodiscard]] OSErr planBlack();
   [[nodiscard]] OSErr planScene(const Scene& scene);
-  [[nodiscard]] OSErr planBreak(std::int32_t first);
+  [[nodiscard]] OSErr planBlackBefore(const Scene& scene, std::int32_t first, bool* buildsOnIt);
+  std::shared_ptr<const std::string> blackLike(ImageDescriptionHandle description, std::int32_t index,
+                                               Size usualSize);
   [[nodiscard]] OSErr getNeeded(const Scene& scene, std::int32_t* first, std::int32_t* last) const;
   [[nodiscard]] OSErr getTimes(std::int32_t first, std::int32_t last, std::vector<TimeValue64>* shown) const;
   void showPictures(const Scene& scene, const std::vector<TimeValue64>& shown,
@@ -38,7 +42,9 @@ class PlannedPictures : public PlannedTrack {
   void beginEdit(TimeValue64 start);
   void planDecoding();
 
+  const bool isSeenThrough_;
   std::vector<Scene> scenes_;
+  std::map<std::int32_t, std::shared_ptr<const std::string>> blacks_;  // for each description
   TimeValue64 shortestGap_ = 0, longestGap_ = 0;  // between scenes, in the new media; 0: there is none
   bool hidesLast_ = false;                        // the last sample that is planned is not seen
 };

@@ -84,7 +84,7 @@ double PlannedSound::surplus() const {
   const Edit& edit = edits_.back();
   const TimeValue64 later = inMedia(edit, edit.end) - inMedia(edits_[0], edit.end);  // than in the film
   const double late = heard_ - packetLength_ - static_cast<double>(times_.back().decoded - later);
-  return runs_.back().made.empty() ? std::clamp(late, -packetLength_, packetLength_) / 2 : late;
+  return !runs_.back().made ? std::clamp(late, -packetLength_, packetLength_) / 2 : late;
 }
 
 // Lets the last run end where the next sound begins, as nearly as whole packets can.
@@ -112,7 +112,7 @@ OSErr PlannedSound::beginEdit(TimeValue64 start, TimeValue64 time, std::int32_t*
   *first = number;
   if (error == noErr && !edits_.empty()) error = find(time, first);
   if (error != noErr) return error;
-  runs_.push_back({times_.size(), number, "", OwnedHandle(), false});
+  runs_.push_back({times_.size(), number, nullptr, OwnedHandle(), false});
   for (; number < *first; ++number) hide();
   edits_.push_back({start, start, end_ + time - appears});
   return noErr;
@@ -131,7 +131,7 @@ OSErr PlannedSound::planClip(const PlayedEdit& edit) {
   }
   const bool follows = !edits_.empty() && edits_.back().end == edit.start;
   // Rounded times may part what plays on.
-  const bool goesOn = follows && runs_.back().made.empty() && std::abs(time - playedUntil_) <= 1;
+  const bool goesOn = follows && !runs_.back().made && std::abs(time - playedUntil_) <= 1;
   const TimeValue64 hardlyHeard = scale_ / 500;
   const bool beginsWithPacket = hasSeveralFormats_ || std::abs(time - appears) <= hardlyHeard;
   const bool isJoined = follows && !goesOn && beginsWithPacket;
@@ -141,7 +141,7 @@ OSErr PlannedSound::planClip(const PlayedEdit& edit) {
   if (goesOn) first = runs_.back().first + static_cast<std::int32_t>(times_.size() - runs_.back().begin);
   if (isJoined) {
     endNear(appears + later);
-    runs_.push_back({times_.size(), first, "", OwnedHandle(), false});
+    runs_.push_back({times_.size(), first, nullptr, OwnedHandle(), false});
   }
   playUntil(edit.end);
   playedUntil_ = end_ - later;
@@ -187,7 +187,7 @@ OSErr PlannedSound::findSilence(Run* run, TimeValue64* duration) const {
     const auto rate = static_cast<TimeScale>(format.sampleRate);
     const SilentSample silence = silenceOf(description, rate);
     if (silence.duration == 0 || rate <= 0) continue;
-    run->made = silence.bytes;
+    run->made = std::make_shared<const std::string>(silence.bytes);
     *duration = TimeValue64{silence.duration} * scale_ / rate;
     if (*duration * rate == TimeValue64{silence.duration} * scale_) return noErr;
   }
@@ -197,7 +197,7 @@ OSErr PlannedSound::findSilence(Run* run, TimeValue64* duration) const {
 OSErr PlannedSound::planSilence(const PlayedEdit& gap) {
   OSErr error = noErr;
   TimeValue64 duration = 0;
-  Run run{times_.size(), 0, "", OwnedHandle(QRMemNewHandle(0, &error)), false};
+  Run run{times_.size(), 0, nullptr, OwnedHandle(QRMemNewHandle(0, &error)), false};
   if (error == noErr) error = findSilence(&run, &duration);
   constexpr TimeValue64 mostSeconds = 1 << 16;  // damaged films claim to have gaps of years
   const bool isKnown = duration > 0 && gap.end - gap.start <= mostSeconds * movieScale_;

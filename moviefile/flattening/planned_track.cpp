@@ -41,7 +41,7 @@ OSErr PlannedTrack::writeUntil(TimeValue64 time) {
     const std::size_t runEnd = run_ + 1 < runs_.size() ? runs_[run_ + 1].begin : times_.size();
     std::size_t end = written_ + 1;
     while (end < runEnd && times_[end].decoded < limit) ++end;
-    if (const OSErr error = run.made.empty() ? copy(run, end) : writeMade(run, end)) return error;
+    if (const OSErr error = run.made ? writeMade(run, end) : copy(run, end)) return error;
   }
   return noErr;
 }
@@ -97,13 +97,17 @@ OSErr PlannedTrack::writeMade(const Run& run, std::size_t end) {
   const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{run.description});
   const std::size_t together = std::min(end - written_, mostTogether);
   std::string bytes;
-  for (std::size_t i = 0; i < together; ++i) bytes += run.made;
-  std::int64_t place = 0;
+  for (std::size_t i = 0; i < together; ++i) bytes += *run.made;
   OSErr error = writer_->chooseDataRef(description);
-  if (error == noErr) error = writer_->addBytes(bytes, (*description)->dataRefIndex, &place);
+  const auto known = placesOfMade_.find(run.made.get());
+  const bool isThere = together == 1 && known != placesOfMade_.end();
+  std::int64_t place = isThere ? known->second : 0;
+  if (error == noErr && !isThere)
+    error = writer_->addBytes(bytes, (*description)->dataRefIndex, &place);
+  placesOfMade_[run.made.get()] = place;
   std::vector<KMSampleTableEntry> samples(together);
   for (KMSampleTableEntry& sample : samples) {
-    sample.dataSize = static_cast<std::uint32_t>(run.made.size());
+    sample.dataSize = static_cast<std::uint32_t>(run.made->size());
     sample.dataOffset = std::exchange(place, place + sample.dataSize);
   }
   while (error == noErr && written_ < end) {

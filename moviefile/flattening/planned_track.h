@@ -6,6 +6,7 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -35,7 +36,7 @@ class PlannedTrack {
   struct Run {
     std::size_t begin;  // in all samples
     std::int32_t first = 0;
-    std::string made;  // each of them
+    std::shared_ptr<const std::string> made;  // each of them
     OwnedHandle description;
     bool buildsOnLast = false;  // though it begins with a key frame
   };
@@ -78,5 +79,6 @@ class PlannedTrack {
 
   SampleWriter* const writer_;
   std::size_t written_ = 0, run_ = 0;
-  std::map<std::int32_t, Place> places_;  // of samples of the source that the film has already
+  std::map<std::int32_t, Place> places_;                      // of samples of the source that the film has already
+  std::map<const std::string*, std::int64_t> placesOfMade_;  // the same of those that were made here
 };

@@ -41,13 +41,37 @@ std::vector<Stretch> stretchesOf(Track track, std::size_t part = 0) {
   return all;
 }
 
-bool playTogether(Track a, Track b) {
-  const std::vector<Stretch> first = stretchesOf(a), second = stretchesOf(b);
+bool playTogether(const std::vector<Stretch>& first, const std::vector<Stretch>& second) {
   for (auto one = first.begin(), other = second.begin(); one != first.end() && other != second.end();) {
     if (one->start < other->end && other->start < one->end) return true;
     one->end < other->end ? ++one : ++other;
   }
   return false;
+}
+
+bool playTogether(Track a, Track b) { return playTogether(stretchesOf(a), stretchesOf(b)); }
+
+// The later ones are in front.
+std::pair<int, std::int32_t> depthOf(Track track) { return {-(*track)->layer, FindTrackIndex_priv(track)}; }
+
+std::vector<Stretch> gapsOf(const SourceTrack& source) {
+  std::vector<Stretch> all, gaps;
+  for (const Track part : source.parts) std::ranges::copy(stretchesOf(part), std::back_inserter(all));
+  std::ranges::sort(all, {}, &Stretch::start);
+  for (std::size_t i = 1; i < all.size(); ++i) {
+    if (all[i - 1].end < all[i].start) gaps.push_back({all[i - 1].end, all[i].start, 0});
+  }
+  return gaps;
+}
+
+bool isSeenThrough(const SourceTrack& source, const std::vector<SourceTrack>& all) {
+  const std::vector<Stretch> gaps = gapsOf(source);
+  return !gaps.empty() && std::ranges::any_of(all, [&](const SourceTrack& other) {
+    return std::ranges::any_of(other.parts, [&](Track part) {
+      return (*part)->width > 0 && depthOf(part) < depthOf(source.parts[0]) &&
+             playTogether(gaps, stretchesOf(part));
+    });
+  });
 }
 
 // Other programs notice another rate or other channels only in packets that tell of them, or in settings beside these.
@@ -83,7 +107,6 @@ bool isOneOfSeveral(Track track) {
 
 // Whether a third picture is seen with this one and lies between the two.
 bool changesWhatIsInFront(Track track, Track first) {
-  const auto depthOf = [](Track one) { return std::pair(-(*one)->layer, FindTrackIndex_priv(one)); };
   const auto ends = std::minmax({depthOf(track), depthOf(first)});
   const Movie movie = (*track)->movie;
   return std::any_of((*movie)->tracks, (*movie)->tracks + (*movie)->trackCount, [&](Track other) {
@@ -107,6 +130,7 @@ OSErr SourceTracks::find(Movie movie, bool onlyEnabled) {
     group(movie, onlyEnabled);
     OSErr error = noErr;
     for (SourceTrack& source : all_) {
+      source.isSeenThrough = isSeenThrough(source, all_);
       if (error == noErr && source.parts.size() > 1) error = join(&source);
     }
     return error;
@@ -129,7 +153,7 @@ void SourceTracks::group(Movie movie, bool onlyEnabled) {
     const auto found =
         std::ranges::find_if(all_, [&](const SourceTrack& one) { return canFollow(track, one.parts); });
     if (found == all_.end()) {
-      all_.push_back({{track}, track});
+      all_.push_back({{track}, track, false});
     } else {
       found->parts.push_back(track);
     }

@@ -173,7 +173,7 @@ class Copying {
 std::unique_ptr<PlannedTrack> planFor(TrackCopy& one) {
   if (!isMedia((*one.target)->media)) return nullptr;
   if (PlannedPictures::canPlan(one.source))
-    return std::make_unique<PlannedPictures>(one.source, one.target, &one.copy);
+    return std::make_unique<PlannedPictures>(one.source, one.target, &one.copy, one.isSeenThrough);
   if (PlannedSound::canPlan(one.source))
     return std::make_unique<PlannedSound>(one.source, one.target, &one.copy);
   return nullptr;

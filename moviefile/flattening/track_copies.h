@@ -12,6 +12,7 @@
 struct TrackCopy {
   Track source, target;
   MediaCopy copy;
+  bool isSeenThrough = false;                    // see SourceTrack
   std::unique_ptr<PlannedTrack> plan = nullptr;  // then nothing else copies it
   TimeValue end = INT32_MAX;                     // of what is copied of this track
   TimeValue start = 0;                           // where the track's media begins

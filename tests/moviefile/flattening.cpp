@@ -96,14 +96,14 @@ TEST_F(Flattening, MakesAFileThatPlaysByItself) {
     SetMovieSelection(film, 10, 20);
     Movie flat = flatten(film, flattenAddMovieToDataFork);
     ASSERT_NE(flat, nullptr) << GetMoviesError();
-    EXPECT_EQ(seen(flat), "r.bb");
+    EXPECT_EQ(seen(flat), "rkbb");  // other programs know no gaps
     DisposeMovie(flat);
   }
   OwnedHandle alias;
   ASSERT_EQ(NewAliasMinimal(&file_, alias.out()), noErr);
   Movie movie = nullptr;
   ASSERT_EQ(NewMovieFromDataRef(&movie, 0, nullptr, alias, 'alis'), noErr);
-  EXPECT_EQ(seen(movie), "r.bb");
+  EXPECT_EQ(seen(movie), "rkbb");
   TimeValue start = 0, duration = 0;
   GetMovieSelection(movie, &start, &duration);
   EXPECT_EQ(start, 10);

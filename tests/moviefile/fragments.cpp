@@ -192,6 +192,14 @@ class Fragments : public testing::Test {
     EXPECT_EQ(NewMovieFromDataRef(&movie, newMovieActive, nullptr, alias_, 'alis'), noErr);
     return movie;
   }
+  // Other programs know no gaps: a film in one piece has black pictures there.
+  std::string expectedOf(Track track) {
+    std::string shown = shownBy(track);
+    const std::size_t end = switches['mfrg'] ? 0 : shown.find_last_not_of('.') + 1;
+    std::replace(shown.begin() + static_cast<std::ptrdiff_t>(std::min(shown.find_first_not_of('.'), end)),
+                 shown.begin() + static_cast<std::ptrdiff_t>(end), '.', 'K');
+    return shown;
+  }
   // All tracks of the file show what those of the movie do.
   void expectSame(Movie movie, const std::string& what) {
     const std::string all = bytes();
@@ -203,14 +211,14 @@ class Fragments : public testing::Test {
       Track track = GetMovieIndTrack(movie, i);
       EXPECT_EQ(shownBy(GetMovieIndTrack(first, i)) +
                     fragments.shown[static_cast<std::uint32_t>(GetTrackID(track))],
-                shownBy(track))
+                expectedOf(track))
           << what << ", track " << i;
     }
     DisposeMovie(first);
     Movie opened = open();
     ASSERT_EQ(GetMovieTrackCount(opened), GetMovieTrackCount(movie)) << what;
     for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
-      EXPECT_EQ(shownBy(GetMovieIndTrack(opened, i)), shownBy(GetMovieIndTrack(movie, i)))
+      EXPECT_EQ(shownBy(GetMovieIndTrack(opened, i)), expectedOf(GetMovieIndTrack(movie, i)))
           << what << " opened";
     }
     EXPECT_FALSE(HasMovieChanged(opened)) << what;
