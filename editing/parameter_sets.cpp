@@ -86,6 +86,26 @@ bool hasOneEncoder(Media media) {
   return true;
 }
 
+std::string asFirstBehindCut(std::string frame, ImageDescriptionHandle description) {
+  const EncoderSettings settings(description);
+  if (!settings.areThere() || settings.areOfH264()) return "";
+  // The two differ in nothing but their names.
+  constexpr int goesOn = 21, isCutOff = 16;
+  bool isChanged = false;
+  const std::size_t lengthSize = settings.lengthSize();
+  for (std::size_t place = 0; frame.size() - place > lengthSize;) {
+    std::size_t size = 0;
+    for (std::size_t i = 0; i < lengthSize; ++i) size = size << 8 | static_cast<std::uint8_t>(frame[place++]);
+    const int head = static_cast<std::uint8_t>(frame[place]);
+    if ((head >> 1 & 0x3F) == goesOn) {
+      frame[place] = static_cast<char>((head & 0x81) | isCutOff << 1);
+      isChanged = true;
+    }
+    place += std::min(size, frame.size() - place);
+  }
+  return isChanged ? frame : "";
+}
+
 std::uint32_t placeForParameterSets(std::string_view frameHead, ImageDescriptionHandle description) {
   const EncoderSettings settings(description);
   if (!settings.areThere() || frameHead.size() <= settings.lengthSize()) return 0;

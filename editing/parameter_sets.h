@@ -16,6 +16,10 @@ std::string parameterSetsOf(ImageDescriptionHandle description);
 // Whether all of a media's frames have the same.
 bool hasOneEncoder(Media media);
 
+// A key frame of H.265 as it has to be behind a cut, where decoders must forget what came before. Empty where it lets them
+// do so already, and for other codecs.
+std::string asFirstBehindCut(std::string frame, ImageDescriptionHandle description);
+
 // Behind how many bytes of a frame they belong: a mark of its beginning stays the first. Needs the first bytes only.
 inline constexpr std::size_t frameHeadSize = 8;
 std::uint32_t placeForParameterSets(std::string_view frameHead, ImageDescriptionHandle description);

@@ -42,7 +42,8 @@ OSErr MovieCopy::addTracks(Handle dataRef, OSType dataRefType) {
     copy.layer = (*track)->layer;
     joinGroupLike(track, made, (*track)->alternateGroup);
     copy.preload = (*track)->preload;
-    copies_.push_back({track, made, MediaCopy((*track)->media, (*made)->media, source_, place_), source.isSeenThrough});
+    copies_.push_back(
+        {track, made, MediaCopy((*track)->media, (*made)->media, source_, place_), source.isSeenThrough});
   }
   return copyReferences();
 }

@@ -44,8 +44,8 @@ OSErr PlannedPictures::plan() {
   writer().tellEncoders();
   OSErr error = findScenes();
   if (error == noErr) error = refineScale();
-  if (isSeenThrough_) findGaps();
-  if (error == noErr && longestGap_ > 0) error = planBlack();
+  findGaps();
+  if (error == noErr && longestGap_ > 0) error = planGaps();
   for (const Scene& scene : scenes_) {
     if (error == noErr) error = planScene(scene);
   }
@@ -111,8 +111,8 @@ void PlannedPictures::findGaps() {
 }
 
 // Where other pictures are seen in the gaps nothing plays there. But other programs show the beginning of the media then: a
-// black picture.
-OSErr PlannedPictures::planBlack() {
+// black picture. Else one fills each gap, or the last picture stays where nobody can make a black one.
+OSErr PlannedPictures::planGaps() {
   OSErr error = noErr;
   Run black{0, 0, nullptr, OwnedHandle(QRMemNewHandle(0, &error)), false};
   if (error == noErr)
@@ -123,7 +123,12 @@ OSErr PlannedPictures::planBlack() {
   std::int64_t size = 0;
   if (MediaSTGetSizeOfSamples64((*source())->handler, 1, 1, &size) != noErr) return noErr;
   black.made = blackLike(description, 1, size);
-  if (!black.made) return noErr;
+  if (!isSeenThrough_) {
+    longestGap_ = 0;
+    for (std::size_t i = 1; !black.made && i < scenes_.size(); ++i)
+      scenes_[i - 1].edits.back().end = scenes_[i].startInMovie();
+  }
+  if (!black.made || !isSeenThrough_) return noErr;
   runs_.push_back(std::move(black));
   times_.push_back({0, 0});
   end_ = longestGap_;
@@ -181,8 +186,9 @@ OSErr PlannedPictures::planScene(const Scene& scene) {
   OSErr error = getNeeded(scene, &first, &last);
   if (error == noErr && times_.size() + static_cast<std::size_t>(last - first) > mostSamples) return tooLarge;
   if (error == noErr) error = getTimes(first, last, &shown);
+  const bool hasCut = !edits_.empty();
   bool buildsOnBlack = false;
-  if (error == noErr && !edits_.empty()) error = planBlackBefore(scene, first, &buildsOnBlack);
+  if (error == noErr && hasCut) error = planBlackBefore(scene, first, &buildsOnBlack);
   if (error != noErr) return error;
 
   std::vector<std::size_t> order(shown.size());
@@ -191,6 +197,13 @@ OSErr PlannedPictures::planScene(const Scene& scene) {
   std::ranges::stable_sort(order, {}, timeOf);
   const auto firstSeen = std::ranges::lower_bound(order, scene.first, {}, timeOf),
              behind = std::ranges::upper_bound(order, scene.last, {}, timeOf);
+  // Others read on to the next key frame, and again from there for the next edit. Then they count wrongly whose settings
+  // count, which H.265 does not forgive. So there is one more to read on to.
+  if (hasCut && tellsEncodersOfH265() && (hidesLast_ || firstSeen != order.begin())) {
+    runs_.push_back({times_.size(), first, nullptr, OwnedHandle(), false, hasCut});
+    const TimeValue64 time = hide();
+    times_.push_back({time, time});
+  }
   std::vector<TimeValue64> there(shown.size());
   for (auto each = order.begin(); each != firstSeen; ++each) there[*each] = hide();
   if (hidesLast_ || edits_.empty() || edits_.back().end != scene.startInMovie())
@@ -198,12 +211,20 @@ OSErr PlannedPictures::planScene(const Scene& scene) {
   showPictures(scene, shown, {firstSeen, behind}, &there);
   for (auto each = behind; each != order.end(); ++each) there[*each] = hide();
 
-  runs_.push_back({times_.size(), first, nullptr, OwnedHandle(), buildsOnBlack});
+  runs_.push_back({times_.size(), first, nullptr, OwnedHandle(), buildsOnBlack, hasCut});
   // Each is decoded when one is shown.
   std::vector<TimeValue64> sorted = there;
   std::ranges::sort(sorted);
   for (std::size_t i = 0; i < there.size(); ++i) times_.push_back({sorted[i], there[i]});
   return noErr;
+}
+
+bool PlannedPictures::tellsEncodersOfH265() const {
+  const OwnedHandle owned(QRMemNewHandle(0));
+  const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{owned});
+  return writer().tellsEncoders() && owned &&
+         GetMediaSampleDescription_priv(source(), 1, description) == noErr &&
+         ((*description)->format == 'hvc1' || (*description)->format == 'hev1');
 }
 
 TimeValue64 PlannedPictures::hide() {
@@ -273,8 +294,8 @@ OSErr PlannedPictures::planBlackBefore(const Scene& scene, std::int32_t first, b
       GetImageDescriptionExtension(description, settings.out(), 'avcC', 1) == noErr) {
     std::string frame(static_cast<std::size_t>(size), '\0');
     if (read(frame.data(), size) != noErr) return noErr;
-    *buildsOnIt = !beginsAnewInH264(
-        frame, {*Handle{settings}, static_cast<std::size_t>(QRMemGetHandleSize(settings))});
+    *buildsOnIt =
+        !beginsAnewInH264(frame, {*Handle{settings}, static_cast<std::size_t>(QRMemGetHandleSize(settings))});
   }
   if (fillsGap || *buildsOnIt) black.made = blackLike(description, index, size);
   *buildsOnIt &= black.made != nullptr;

@@ -29,7 +29,7 @@ class PlannedPictures : public PlannedTrack {
   [[nodiscard]] OSErr findScenes();
   [[nodiscard]] OSErr refineScale();
   void findGaps();
-  [[nodiscard]] OSErr planBlack();
+  [[nodiscard]] OSErr planGaps();
   [[nodiscard]] OSErr planScene(const Scene& scene);
   [[nodiscard]] OSErr planBlackBefore(const Scene& scene, std::int32_t first, bool* buildsOnIt);
   std::shared_ptr<const std::string> blackLike(ImageDescriptionHandle description, std::int32_t index,
@@ -38,6 +38,7 @@ class PlannedPictures : public PlannedTrack {
   [[nodiscard]] OSErr getTimes(std::int32_t first, std::int32_t last, std::vector<TimeValue64>* shown) const;
   void showPictures(const Scene& scene, const std::vector<TimeValue64>& shown,
                     std::span<const std::size_t> order, std::vector<TimeValue64>* there);
+  bool tellsEncodersOfH265() const;
   TimeValue64 hide();
   void beginEdit(TimeValue64 start);
   void planDecoding();

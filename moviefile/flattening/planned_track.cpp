@@ -4,13 +4,16 @@
 #include <utility>
 
 #include "editing/edit_list.h"
+#include "editing/parameter_sets.h"
 #include "editing/sample_times.h"
 #include "host/fixed.h"
 #include "host/mirel/owned.h"
+#include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/media_samples.h"
 #include "kinemo/own_plug_ins/entry_range.h"
 #include "kinemo/sample_table.h"
+#include "movie/media_samples.h"
 #include "movie/records.h"
 #include "movie/shown_moments.h"
 #include "movie/valid.h"
@@ -117,7 +120,39 @@ OSErr PlannedTrack::writeMade(const Run& run, std::size_t end) {
   return error;
 }
 
+// As it is when it need not be changed: then nothing is written here.
+OSErr PlannedTrack::copyFirstBehindCut(const Run& run) {
+  OSErr error = noErr;
+  TimeValue64 time = 0;
+  Size size = 0;
+  Run changed{run.begin, run.first, nullptr, OwnedHandle(QRMemNewHandle(0, &error)), run.buildsOnLast};
+  const auto read = [&](void* data, Size room) {
+    return GetMediaSample2_priv(source(), data, room, &size, time, nullptr, nullptr, nullptr,
+                                reinterpret_cast<SampleDescriptionHandle>(Handle{changed.description}),
+                                nullptr, 1, nullptr, nullptr);
+  };
+  constexpr Size largest = 1 << 26;  // damaged films claim more
+  if (error != noErr) return error;
+  if (MediaSampleNumToDecodeTime((*source())->handler, run.first, &time, nullptr) != noErr ||
+      read(nullptr, 0) != noErr || size <= 0 || size > largest)
+    return noErr;
+  const auto description = reinterpret_cast<ImageDescriptionHandle>(Handle{changed.description});
+  if (parameterSetsOf(description).empty()) return noErr;
+  std::string frame(static_cast<std::size_t>(size), '\0');
+  if (read(frame.data(), size) == noErr) frame = asFirstBehindCut(std::move(frame), description);
+  if (frame.empty()) return noErr;
+  if (writer_->tellsEncoders())
+    frame.insert(placeForParameterSets(frame, description), parameterSetsOf(description));
+  changed.made = std::make_shared<const std::string>(std::move(frame));
+  error = writeMade(changed, written_ + 1);
+  placesOfMade_.erase(changed.made.get());
+  return error;
+}
+
 OSErr PlannedTrack::copy(const Run& run, std::size_t end) {
+  if (run.isBehindCut && written_ == run.begin) {
+    if (const OSErr error = copyFirstBehindCut(run)) return error;
+  }
   while (written_ < end) {
     const std::size_t before = written_;
     if (const OSErr error = copySome(run, end)) return error;

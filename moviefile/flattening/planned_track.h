@@ -39,6 +39,7 @@ class PlannedTrack {
     std::shared_ptr<const std::string> made;  // each of them
     OwnedHandle description;
     bool buildsOnLast = false;  // though it begins with a key frame
+    bool isBehindCut = false;
   };
   // Of a sample, in the new media.
   struct Times {
@@ -73,12 +74,13 @@ class PlannedTrack {
 
   [[nodiscard]] OSErr writeMade(const Run& run, std::size_t end);
   [[nodiscard]] OSErr copy(const Run& run, std::size_t end);
+  [[nodiscard]] OSErr copyFirstBehindCut(const Run& run);
   [[nodiscard]] OSErr copySome(const Run& run, std::size_t end);
   [[nodiscard]] OSErr add(const Run& run, SampleDescriptionHandle description,
                           std::vector<KMSampleTableEntry> samples);
 
   SampleWriter* const writer_;
   std::size_t written_ = 0, run_ = 0;
-  std::map<std::int32_t, Place> places_;                      // of samples of the source that the film has already
+  std::map<std::int32_t, Place> places_;  // of samples of the source that the film has already
   std::map<const std::string*, std::int64_t> placesOfMade_;  // the same of those that were made here
 };

@@ -9,8 +9,8 @@
 #include "moviefile/flattening/own_movie.h"
 
 struct SourceTrack {
-  std::vector<Track> parts;  // of the movie, from the first
-  Track track;               // the only one, or one that plays what all of them do
+  std::vector<Track> parts;    // of the movie, from the first
+  Track track;                 // the only one, or one that plays what all of them do
   bool isSeenThrough = false;  // in its gaps other pictures are seen, which lie behind it
 };
 
