@@ -23,7 +23,7 @@ std::uint32_t frameSizeOf(SampleDescriptionHandle description) {
 }
 
 // Whether sound can begin a little earlier or later. Packets can, but not frames, of which a sample may have
-// many: they would be heard at another speed, or with clicks between the samples.
+// many: they would be heard at another speed, or with clicks between the samples. The last packet may be short.
 bool canBeRounded(KMSampleTable table, std::uint32_t frameSize, TimeScale before, TimeScale scale) {
   constexpr TimeValue64 shortest = 64;
   return std::ranges::all_of(EntryRange(table), [=](const KMSampleTableEntry& entry) {
@@ -31,7 +31,7 @@ bool canBeRounded(KMSampleTable table, std::uint32_t frameSize, TimeScale before
     const std::uint32_t samples = std::max(entry.numberOfSamples, 1u);
     const TimeValue64 frames = frameSize > 0 ? entry.dataSize / samples / frameSize : 0;
     return duration % (before * std::max<TimeValue64>(frames, 1)) == 0 ||
-           (frameSize == 0 && duration / before >= shortest);
+           (frameSize == 0 && (samples == 1 || duration / before >= shortest));
   });
 }
 

@@ -473,6 +473,23 @@ TEST(FilmsForOthers, PlayClipsOfSeveralSourcesOneAfterTheOther) {
   ExitMovies();
 }
 
+// The last packet of a clip can be as short as one frame.
+TEST(FilmsForOthers, AreSavedWithSoundOfSeveralRates) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  EnterMovies();
+  const Movie film = NewMovie(newMovieActive);
+  for (const std::string sound : {"48000,atrim=end_sample=48000", "44100,atrim=end_sample=40996"}) {
+    const std::string name = sound.substr(0, 5) + ".mp4";
+    ASSERT_TRUE(ffmpeg("-f lavfi -i sine=r=" + sound + " -c:a aac " + name));
+    const MovieIn clip(name.c_str());
+    ASSERT_EQ(InsertMovieSegment(clip.movie, film, 0, GetMovieDuration(clip.movie), GetMovieDuration(film)),
+              noErr);
+  }
+  EXPECT_EQ(save(film, inOnePiece, "saved.mov"), noErr);
+  DisposeMovie(film);
+  ExitMovies();
+}
+
 // A black picture may lie between them, and the first one begins inside of a picture.
 TEST(FilmsForOthers, ShowEachClipUntilTheNextOneBegins) {
   if (!hasFFmpeg()) GTEST_SKIP();
