@@ -63,10 +63,12 @@ extern "C" {
 //   sound of another rate. Of several tracks with pictures most programs show one, and of several sounds they choose one
 //   sound at another speed keeps its own, and what is too long or too short for that is cut or silent
 //   compressed sound of several rates begins and ends with whole packets, a hundredth of a second beside its cut
-//   a gap in sound that is neither plain, AAC nor MP3, or in pictures that are neither H.264 nor of a codec that can
-//   compress, is left out or filled with the film's beginning; so is one in H.264 of single fields
+//   a gap in sound that is neither plain, AAC nor MP3 is left out or filled with the film's beginning
+//   in a gap in pictures that are neither H.264 nor of a codec that can compress the last picture stays, also here; so it
+//   does in H.264 of single fields
 //   behind a cut between key frames some programs end too early, and those that know no edits play a little sound more
-//   behind such a cut in H.265, and in H.264 of single fields or more than 8 bits, pictures may be wrong for a while
+//   at such a cut in H.265 of several encoders, and behind one in H.264 of single fields or more than 8 bits, pictures may
+//   be wrong for a while
 //   in fragments the last picture stays in a gap, and titles may stay until the next one
 //
 // A film that is replaced takes its samples with it. Films on the disk that play some of them find others

@@ -105,8 +105,7 @@ OSErr PlannedTrack::writeMade(const Run& run, std::size_t end) {
   const auto known = placesOfMade_.find(run.made.get());
   const bool isThere = together == 1 && known != placesOfMade_.end();
   std::int64_t place = isThere ? known->second : 0;
-  if (error == noErr && !isThere)
-    error = writer_->addBytes(bytes, (*description)->dataRefIndex, &place);
+  if (error == noErr && !isThere) error = writer_->addBytes(bytes, (*description)->dataRefIndex, &place);
   placesOfMade_[run.made.get()] = place;
   std::vector<KMSampleTableEntry> samples(together);
   for (KMSampleTableEntry& sample : samples) {
