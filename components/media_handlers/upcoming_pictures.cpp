@@ -17,8 +17,9 @@ namespace {
 constexpr int mostPicturesAhead = 3;
 // Of frames that only lead on the codec gets more.
 constexpr int mostFramesAhead = 8;
-// Also where no pictures come of them, as behind the end of a file that was cut off.
-constexpr int mostFrames = 64;
+// Also where no pictures come of them, as behind the end of a file that was cut off. All on the way from a key frame to
+// the first picture have room, and what the codec needs behind that.
+constexpr int mostFrames = 96;
 
 // While the film is late, one in so many is seen.
 constexpr std::int64_t seenOnTheWay = 8;
