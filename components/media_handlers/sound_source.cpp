@@ -47,13 +47,12 @@ std::vector<std::uint8_t> heardLayout(const AudioStreamBasicDescription& format,
   return bytesOf(layout);
 }
 
-// Where a film was cut off its file can have zeros, which are the loudest there is in some formats.
-std::uint32_t missingAtEnd(const std::vector<std::uint8_t>& bytes, std::uint32_t frameSize) {
-  constexpr std::uint32_t longerThanAnySound = 256;
-  const auto last = std::find_if(bytes.rbegin(), bytes.rend(), [](std::uint8_t byte) { return byte != 0; });
-  const auto frames = static_cast<std::uint32_t>(last - bytes.rbegin()) / std::max(frameSize, 1u);
-  return frames < longerThanAnySound ? 0 : frames;
+// They are the loudest sound in other formats.
+bool isSilentInZeros(const AudioStreamBasicDescription& format) {
+  return format.format == 'lpcm' && format.formatFlags & (audioIsFloat | audioIsSigned);
 }
+
+bool isZero(std::uint8_t byte) { return byte == 0; }
 
 }  // namespace
 
@@ -447,8 +446,30 @@ FoundSound SoundSource::readSamples(const Description& description, std::int64_t
   const void* const from = bytes_.data();
   if (error == noErr) error = data.read(description.dataRef, offset, bytes_.data(), size);
   if (error != noErr) return lacksSound(error, waits_) ? FoundSound::nothing : FoundSound::silence;
-  frames -= missingAtEnd(bytes_, description.samples.bytesPerFrame);
+  if (!isSilentInZeros(description.samples)) frames -= missingAtEnd(description, offset);
   if (frames == 0) return FoundSound::silence;
   AudioReadSamples(description.samples, &from, frames, to.data());
   return FoundSound::sound;
+}
+
+// How many frames of what was read last from there are missing. Where a film was cut off its file can have zeros; low and
+// loud sound has some, too, but not for so long.
+std::uint32_t SoundSource::missingAtEnd(const Description& description, std::int64_t offset) {
+  constexpr std::uint32_t few = 256;
+  constexpr double lowestTone = 20;  // Hz
+  const std::uint32_t frameSize = description.samples.bytesPerFrame;
+  const auto last = std::find_if_not(bytes_.rbegin(), bytes_.rend(), isZero);
+  const auto frames = static_cast<std::uint32_t>(last - bytes_.rbegin()) / frameSize;
+  if (frames < few) return 0;
+  std::vector<std::uint8_t> around(static_cast<std::size_t>(description.samples.sampleRate / lowestTone) *
+                                   frameSize);
+  const auto size = static_cast<std::uint32_t>(around.size());
+  const auto hasNothing = [&](std::int64_t start) {
+    MediaData& data = handler_.data();
+    return start >= 0 && (waits_ || data.availability(description.dataRef, start, size) == noErr) &&
+           data.read(description.dataRef, start, around.data(), size) == noErr &&
+           std::all_of(around.begin(), around.end(), isZero);
+  };
+  const std::int64_t end = offset + std::ssize(bytes_);
+  return hasNothing(end - size) || hasNothing(end - std::int64_t{frames} * frameSize) ? frames : 0;
 }

@@ -84,6 +84,7 @@ class SoundSource {
                        std::vector<std::vector<float>>* samples);
   FoundSound readSamples(const Description& description, std::int64_t offset, std::uint32_t frames,
                          const std::vector<float*>& to);
+  std::uint32_t missingAtEnd(const Description& description, std::int64_t offset);
 
   MediaHandler& handler_;
   bool isKnown_ = false, hasDecoders_ = false, waits_ = true, isReading_ = false;

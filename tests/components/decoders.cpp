@@ -279,6 +279,18 @@ TEST_F(Decoders, ShowTheLastWholePictureWhereAFilmWasCutOff) {
   }
 }
 
+// Its deepest samples are zeros, as is what a film lacks.
+TEST_F(Decoders, PlayAllOfLowAndLoudSound) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  for (const std::string codec : {"pcm_u8", "pcm_mulaw"}) {
+    ASSERT_TRUE(
+        ffmpeg("-f lavfi -i aevalsrc='sgn(sin(50*PI*t+1))':s=44100 -t 2 -c:a " + codec + " film.mov"));
+    const MovieIn film("film.mov");
+    const std::vector<float> sound = extractSound(film.movie, 0, 88200);
+    EXPECT_EQ(std::ranges::count_if(sound, [](float sample) { return std::abs(sample) < 0.9f; }), 0) << codec;
+  }
+}
+
 TEST_F(Decoders, PlayTheRightSoundFromWherever) {
   if (!hasFFmpeg()) GTEST_SKIP();
   for (const char* const options :
