@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <utility>
+#include <vector>
 
 #include "editing/empty_samples.h"
 #include "editing/sample_formats.h"
@@ -38,7 +39,10 @@ bool PlannedSound::canPlan(Track track) {
 }
 
 OSErr PlannedSound::plan() {
-  hasSeveralFormats_ = sampleFormatsOf(source()).size() > 1;
+  const std::vector<SampleFormat> formats = sampleFormatsOf(source());
+  hasSeveralFormats_ = formats.size() > 1;
+  isSpread_ = std::any_of(formats.begin(), formats.end(),
+                          [](const SampleFormat& format) { return format.sound.format == '.mp3'; });
   OSErr error = noErr;
   TimeValue64 start = 0;
   for (std::int32_t i = 0; error == noErr && i < (*from_)->edits.count; ++i) {
@@ -133,7 +137,7 @@ OSErr PlannedSound::planClip(const PlayedEdit& edit) {
   // Rounded times may part what plays on.
   const bool goesOn = follows && !runs_.back().made && std::abs(time - playedUntil_) <= 1;
   const TimeValue64 hardlyHeard = scale_ / 500;
-  const bool beginsWithPacket = hasSeveralFormats_ || std::abs(time - appears) <= hardlyHeard;
+  const bool beginsWithPacket = hasSeveralFormats_ || (!isSpread_ && std::abs(time - appears) <= hardlyHeard);
   const bool isJoined = follows && !goesOn && beginsWithPacket;
   if (!goesOn && !isJoined) error = beginEdit(edit.start, time, &first);
   if (error != noErr) return error;

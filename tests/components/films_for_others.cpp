@@ -543,6 +543,31 @@ TEST(FilmsForOthers, EndCompressedSoundWhereAGapBegins) {
   }
   ExitMovies();
 }
+
+// MP3 keeps bytes of a packet in those before it: where these were left out, each clip began with silence and noise.
+TEST(FilmsForOthers, PlayMP3FromTheBeginningOfEachClip) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  std::filesystem::create_symlink(DECODER, scratchFolder() / "halden/Components/decoder.so");
+  EnterMovies();
+  writeTones("tones.pcm", 300);
+  ASSERT_TRUE(ffmpeg("-f s16le -ar 48000 -ac 1 -i tones.pcm -c:a libmp3lame clip.mov"));
+  const MovieIn film("clip.mov"), clip("clip.mov");
+  ASSERT_TRUE(film.movie && clip.movie);
+  edit(film.movie, "gap 2.017 1");  // where a packet begins
+  ASSERT_EQ(InsertMovieSegment(clip.movie, film.movie, 0, GetMovieDuration(clip.movie),
+                               GetMovieDuration(film.movie)),
+            noErr);
+  ASSERT_EQ(save(film.movie, inOnePiece, "saved.mov"), noErr);
+  const MovieIn saved("saved.mov");
+  ASSERT_TRUE(saved.movie);
+  const std::vector<float> before = extractSound(film.movie, 0, 8 * rate),
+                           after = extractSound(saved.movie, 0, 8 * rate);
+  ASSERT_EQ(before.size(), after.size());
+  int wrong = 0;
+  for (std::size_t i = 0; i < before.size(); ++i) wrong += std::abs(before[i] - after[i]) > 0.05;
+  EXPECT_LT(wrong, rate / 500);
+  ExitMovies();
+}
 #endif
 
 TEST(FilmsForOthers, AreSilentInGapsOfCompressedSound) {
