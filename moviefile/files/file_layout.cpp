@@ -1,6 +1,7 @@
 #include "moviefile/files/file_layout.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <iterator>
 
 #include "host/contents_lock.h"
@@ -51,11 +52,13 @@ bool isWhole(const FileAtom& atom, std::int64_t fileEnd) {
   return atom.size <= fileEnd - atom.start && !(atom.isOpen && atom.type == 0);
 }
 
-// Whether the film was cut off there, as by a download that has stopped. What no disk can hold is a damaged size.
+// Whether the film was cut off there, as by a download that has stopped. What no disk can hold is a damaged size, and
+// recorders claim the largest one until they know how much there is.
 bool isCutOff(MovieStorage& storage, const FileAtom& atom) {
   FSRef file;
   bool isFile = false;
-  return atom.type == 'mdat' && storage.findFile(&file, &isFile) == noErr && isFile &&
+  const bool isKnown = atom.size != INT32_MAX && atom.size != UINT32_MAX;
+  return atom.type == 'mdat' && isKnown && storage.findFile(&file, &isFile) == noErr && isFile &&
          atom.start + atom.size <= sizeOfDisk(file);
 }
 

@@ -144,19 +144,22 @@ TEST_F(MissingData, FollowsTheFileWhereNothingWasPutBehindIt) {
   EXPECT_EQ(told(MovieIn("film.mov").movie), "one  two  four five | ");
 }
 
-// The film ends with its data, whose size is damaged.
-TEST_F(MissingData, IsNotWhatNoDiskCanHold) {
+// The film ends with its data, whose size is damaged or was never known.
+TEST_F(MissingData, IsNotWhatNoFilmHas) {
   const std::size_t data = whole.find("one two four") - 8;
   ASSERT_EQ(whole.substr(data + 4, 4), "mdat");
   ASSERT_EQ(whole.substr(data - 4, 4), "wide");
-  write("film.mov", whole.substr(0, data - 8) + bigEndian(1) + "mdat" + bigEndian(std::int64_t{1} << 60) +
-                        whole.substr(data + 8));
-  {
-    const MovieIn opened("film.mov");
-    addSample(GetMovieIndTrack(opened.movie, 1), 'more');
-    addNote(opened.movie, 5000);
-    EXPECT_EQ(save(opened.movie), noErr);
+  const std::string room = whole.substr(data - 8, 8);
+  for (const std::string& head : {bigEndian(1) + "mdat" + bigEndian(std::int64_t{1} << 60),
+                                  room + bigEndian(INT32_MAX) + "mdat", room + bigEndian(-1) + "mdat"}) {
+    write("film.mov", whole.substr(0, data - 8) + head + whole.substr(data + 8));
+    {
+      const MovieIn opened("film.mov");
+      addSample(GetMovieIndTrack(opened.movie, 1), 'more');
+      addNote(opened.movie, 5000);
+      EXPECT_EQ(save(opened.movie), noErr);
+    }
+    EXPECT_EQ(told(MovieIn("film.mov").movie), "one  two  four five more | ");
+    EXPECT_LT(read("film.mov").size(), whole.size() + 50'000);
   }
-  EXPECT_EQ(told(MovieIn("film.mov").movie), "one  two  four five more | ");
-  EXPECT_LT(read("film.mov").size(), whole.size() + 50'000);
 }
