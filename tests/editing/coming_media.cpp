@@ -18,7 +18,8 @@
 
 namespace {
 
-// What each of two tracks shows at each moment, a character for each picture, and a dot for nothing.
+// What each of two tracks shows at each moment, a character for each picture, and a dot for nothing. Films that are saved
+// in one piece have black pictures there.
 using Plan = std::array<std::string, 2>;
 constexpr std::array<TimeValue, 2> frames{10, 7};  // how long their pictures last
 
@@ -82,7 +83,7 @@ std::string shownBy(Track track) {
         SampleNumToMediaDecodeTime(media, sample, &decodeTime, nullptr) == noErr)
       GetMediaSample2(media, data, sizeof data, nullptr, decodeTime, nullptr, nullptr, nullptr, nullptr,
                       nullptr, 1, nullptr, nullptr);
-    all += mediaTime < 0 ? '.' : data[1];
+    all += mediaTime < 0 || data[1] == 0 ? '.' : data[1];
   }
   return all;
 }
