@@ -205,7 +205,11 @@ ComponentResult ICM2AsyncProc(Word error, Word flags, Word reference) {
   while (first->linkedBy) first = first->linkedBy;
   Report report(first->client, isFine ? OSErr{noErr} : error.to<OSErr>(), done, bothDone | remarks,
                 &first->reported);
-  report.addPicture(first->sessionFrame.get(), frame->buffer);
+  {
+    // Another thread may drop the frame at this moment.
+    const MutexHold hold(frame->sequence->queue.lock);
+    report.addPicture(first->sessionFrame.get(), frame->buffer);
+  }
   if (!goesOn) {
     for (ScheduledFrame* before = frame->linkedBy; before && done & destinationIsDone;) {
       ScheduledFrame* const next = before->linkedBy;
@@ -233,7 +237,10 @@ OSErr ICMDecompressCompleteWithBuffer(ICMSequence sequence, OSErr error, std::in
     if (completion && completion->procedure == ICM2AsyncProc) {
       auto* frame = completion->refCon.to<ScheduledFrame*>();
       if (retainScheduledFrame(frame)) {
-        std::swap(frame->buffer, given);
+        {
+          const MutexHold hold(frame->sequence->queue.lock);
+          std::swap(frame->buffer, given);
+        }
         releaseScheduledFrameInfo(frame);
       }
     } else {
