@@ -1,6 +1,7 @@
 #include "editing/empty_samples.h"
 
 #include <array>
+#include <cstdint>
 #include <cstring>
 #include <string_view>
 
@@ -22,7 +23,7 @@ std::string silentPacket(std::uint32_t channels) {
   constexpr std::array<std::string_view, 9> usualElements = {"",    "s",    "p", "sp",   "sps",
                                                              "spp", "sppl", "",  "spppl"};
   std::string bits;
-  const auto add = [&](unsigned value, int count) {
+  const auto add = [&](std::uint64_t value, int count) {
     for (int i = count - 1; i >= 0; --i) bits += value >> i & 1 ? '1' : '0';
   };
   enum : unsigned { single = 0, pair = 1, low = 3, end = 7 };
