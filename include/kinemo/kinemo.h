@@ -51,6 +51,7 @@
 #include "kinemo/data_references.h"
 #include "kinemo/data_source.h"
 #include "kinemo/decode_tasks.h"
+#include "kinemo/decoding_ahead.h"
 #include "kinemo/decompression_sessions.h"
 #include "kinemo/dialog_controls.h"
 #include "kinemo/dialog_items.h"
