@@ -25,12 +25,21 @@ constexpr Size largestBuffer = 0x20000, smallestBuffer = 0x800;
 // beginning to its end. But a small film must not become a large one.
 constexpr std::int64_t mostRepeats = 64, mostRepeated = 64 << 20;
 
+std::int64_t roomForRepeats(std::int64_t newBytes) {
+  return std::min(std::min(newBytes, mostRepeated) * mostRepeats, mostRepeated);
+}
+
 // What the flags of added tables mean is the media handler's own affair: the data is new, and more follows.
 enum : std::int16_t { firstTable = 0x1800, laterTable = 0x5000 };
 
 }  // namespace
 
-void SampleWriter::tellEncoders() { hasSeveralEncoders_ = !hasOneEncoder(from_); }
+void SampleWriter::tellEncoders() {
+  if (hasOneEncoder(from_)) return;
+  // Frames with parameter sets cannot share their data.
+  shared_ = findSharedData(from_);
+  hasSeveralEncoders_ = shared_->overlaps.empty() && shared_->repeated <= roomForRepeats(shared_->distinct);
+}
 
 OSErr SampleWriter::getSamples(std::int32_t first, std::int32_t most, Handle description, TimeValue64* time,
                                KMSampleTable* table) const {
@@ -59,23 +68,42 @@ OSErr SampleWriter::chooseDataRef(SampleDescriptionHandle description) {
   return noErr;
 }
 
+bool SampleWriter::hasPartOf(std::int16_t fromIndex, std::int64_t offset, std::int64_t size) const {
+  const auto behind = copies_.lower_bound({fromIndex, offset + size});
+  if (behind == copies_.begin()) return false;
+  const auto& [place, last] = *std::prev(behind);
+  const std::int64_t end = place.second + last.size;
+  return place.first == fromIndex && end > offset && (place.second > offset || end < offset + size);
+}
+
+OSErr SampleWriter::writeBytes(ComponentInstance from, ComponentInstance to, std::int64_t offset,
+                               std::int64_t size, std::int64_t* newOffset) {
+  if (!place_) return copyBytes(from, to, offset, size, newOffset);
+  *newOffset = *place_;
+  *place_ += size;
+  return noErr;
+}
+
 OSErr SampleWriter::putBytes(std::int16_t fromIndex, ComponentInstance from, ComponentInstance to,
                              std::int64_t offset, std::uint32_t size, std::int64_t* newOffset) {
+  if (DataStretch* const overlap = shared_ ? shared_->overlapAt(fromIndex, offset) : nullptr) {
+    const bool isThere = overlap->place >= 0;
+    const OSErr error =
+        isThere ? OSErr{noErr}
+                : writeBytes(from, to, overlap->start, overlap->end - overlap->start, &overlap->place);
+    *newOffset = overlap->place + (offset - overlap->start);
+    return error;
+  }
   const auto behind = copies_.upper_bound({fromIndex, offset});
   const auto before = behind == copies_.begin() ? copies_.end() : std::prev(behind);
   const bool isNear = before != copies_.end() && before->first.first == fromIndex;
   const std::int64_t skipped = isNear ? offset - before->first.second : 0;
   const bool isThere = isNear && skipped + size <= before->second.size;
-  if (isThere && repeatedBytes_ + size > std::min(newBytes_ * mostRepeats, mostRepeated)) {
+  if (isThere && repeatedBytes_ + size > roomForRepeats(newBytes_)) {
     *newOffset = before->second.offset + skipped;
     return place_ ? OSErr{noErr} : report(size);
   }
-  if (place_) {
-    *newOffset = *place_;
-    *place_ += size;
-  } else if (const OSErr error = copyBytes(from, to, offset, size, newOffset)) {
-    return error;
-  }
+  if (const OSErr error = writeBytes(from, to, offset, size, newOffset)) return error;
   (isThere ? repeatedBytes_ : newBytes_) += size;
   if (isThere) return noErr;
   const bool goesOn =
@@ -108,6 +136,11 @@ OSErr SampleWriter::copyData(std::int16_t fromIndex, SampleDescriptionHandle des
     for (; next < count && entries[next].dataOffset == start + size; ++next) {
       if (std::uint64_t{size} + entries[next].dataSize > std::uint64_t{largestBuffer}) break;
       size += entries[next].dataSize;
+    }
+    if (!shared_ && hasPartOf(fromIndex, start, size)) shared_ = findSharedData(from_);
+    if (shared_ && !shared_->overlaps.empty()) {
+      size = entries[i].dataSize;
+      next = i + 1;
     }
     std::int64_t offset = 0;
     error = putBytes(fromIndex, from, to, start, size, &offset);
@@ -164,15 +197,15 @@ OSErr SampleWriter::openData(std::int16_t fromIndex, std::int16_t toIndex, Compo
 }
 
 OSErr SampleWriter::copyBytes(ComponentInstance from, ComponentInstance to, std::int64_t offset,
-                              std::uint32_t size, std::int64_t* newOffset) {
+                              std::int64_t size, std::int64_t* newOffset) {
   for (Size room = largestBuffer; !Handle{buffer_}; room /= 2) {
     if (room < smallestBuffer) return memFullErr;
     buffer_.reset(QRMemNewHandle(room));
   }
   const HandleLock lock(buffer_);
   const auto room = static_cast<std::uint32_t>(QRMemGetHandleSize(buffer_));
-  for (std::uint32_t done = 0; done < size;) {
-    const std::uint32_t part = std::min(size - done, room);
+  for (std::int64_t done = 0; done < size;) {
+    const auto part = static_cast<std::uint32_t>(std::min<std::int64_t>(size - done, room));
     const std::int64_t place = offset + done;
     ComponentResult result = DataHScheduleData64(from, *Handle{buffer_}, &place, part, 0, nullptr, nullptr);
     if (notImplemented(result) && place <= INT32_MAX) {

@@ -6,6 +6,7 @@
 #include <string>
 #include <utility>
 
+#include "editing/overlapping_samples.h"
 #include "host/component_call.h"
 #include "host/memory.h"
 #include "kinemo/image_descriptions.h"
@@ -53,12 +54,16 @@ class SampleWriter {
   // hour is one second again and again.
   [[nodiscard]] OSErr putBytes(std::int16_t fromIndex, ComponentInstance from, ComponentInstance to,
                                std::int64_t offset, std::uint32_t size, std::int64_t* newOffset);
+  // Whether the destination has some of these bytes, and lacks others.
+  bool hasPartOf(std::int16_t fromIndex, std::int64_t offset, std::int64_t size) const;
+  [[nodiscard]] OSErr writeBytes(ComponentInstance from, ComponentInstance to, std::int64_t offset,
+                                 std::int64_t size, std::int64_t* newOffset);
   [[nodiscard]] OSErr copyFrames(std::int16_t fromIndex, ImageDescriptionHandle description,
                                  const std::string& sets, KMSampleTable table);
   [[nodiscard]] OSErr openData(std::int16_t fromIndex, std::int16_t toIndex, ComponentInstance* from,
                                ComponentInstance* to) const;
   [[nodiscard]] OSErr copyBytes(ComponentInstance from, ComponentInstance to, std::int64_t offset,
-                                std::uint32_t size, std::int64_t* newOffset);
+                                std::int64_t size, std::int64_t* newOffset);
   [[nodiscard]] static OSErr append(ComponentInstance to, Handle bytes, std::uint32_t size,
                                     std::int64_t* offset);
 
@@ -69,6 +74,7 @@ class SampleWriter {
   };
   std::map<std::pair<std::int16_t, std::int64_t>, Copy>
       copies_;                                     // by data reference and offset in the source
+  std::optional<SharedData> shared_;               // looked for when samples seem to overlap
   std::int64_t newBytes_ = 0, repeatedBytes_ = 0;  // what was copied for the first time, and again
   std::map<std::int16_t, std::int16_t> dataRefs_;  // of the source, and which they are in the destination
   OwnedHandle buffer_;

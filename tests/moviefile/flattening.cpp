@@ -17,6 +17,7 @@
 #include "tests/editing/film.h"
 #include "tests/movie/edit_lists.h"
 #include "tests/support/bytes.h"
+#include "tests/support/described_image.h"
 #include "tests/support/extracted_sound.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/sound_movie.h"
@@ -427,5 +428,58 @@ TEST_F(Flattening, PutsOneMovieIntoTheDataFork) {
     const std::string found = atoms();
     EXPECT_NE(found.find("moov"), found.npos) << found;
     EXPECT_EQ(found.find("moov"), found.rfind("moov")) << wanted << ": " << found;
+  }
+}
+
+// No camera makes such, but a small film can have millions of them.
+TEST_F(Flattening, CopiesPicturesThatOverlapOnce) {
+  static constexpr std::uint32_t count = 3000, size = 2000;
+  const std::string folder = scratchFolder().string(), path = folder + "/data";
+  std::string bytes(count + size, 0);
+  for (std::size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<char>(i * i >> 7);
+  std::ofstream(path, std::ios::binary) << bytes;
+  FSSpec file;
+  NativePathNameToFSSpec(path.c_str(), &file);
+  OwnedHandle alias;
+  ASSERT_EQ(NewAliasMinimal(&file, alias.out()), noErr);
+
+  using Place = std::pair<std::uint32_t, std::uint32_t>;  // and the size
+  const struct {
+    const char* name;
+    Place (*sample)(std::uint32_t i);
+  } films[] = {
+      {"each a byte later", [](std::uint32_t i) { return Place(i, size); }},
+      {"each a byte earlier", [](std::uint32_t i) { return Place(count - i, size); }},
+      {"each a byte longer", [](std::uint32_t i) { return Place(0, i + 1); }},
+      {"side by side, then across",
+       [](std::uint32_t i) { return i < 10 ? Place(i * 100, 100) : Place(i - 10, size); }},
+  };
+  for (const auto& [name, sample] : films) {
+    SCOPED_TRACE(name);
+    const Movie movie = NewMovie(0);
+    const Track track = NewMovieTrack(movie, 0, 0, 0);
+    const Media media = NewTrackMedia(track, 'vide', 600, alias, 'alis');
+    std::vector<SampleRefRecord> samples;
+    for (std::uint32_t i = 0; i < count; ++i) {
+      const auto [offset, length] = sample(i);
+      samples.push_back({offset, length, 1, 1, 0});
+    }
+    ASSERT_EQ(AddMediaSampleReferences64(media, DescribedImage(), count, samples.data(), nullptr), noErr);
+    ASSERT_EQ(InsertMediaIntoTrack(track, 0, 0, count, fixedOne), noErr);
+    const Movie flat = flatten(movie, flattenAddMovieToDataFork, createMovieFileDeleteCurFile);
+    ASSERT_TRUE(flat);
+    EXPECT_LT(std::filesystem::file_size(path_), 3 * bytes.size() + count * 12);
+    const Media copy = GetTrackMedia(GetMovieIndTrack(flat, 1));
+    for (const std::uint32_t i : {0U, 5U, 11U, count / 2, count - 1}) {
+      const OwnedHandle data(NewHandle(0));
+      Size length = 0;
+      EXPECT_EQ(GetMediaSample(copy, data, 0, &length, static_cast<TimeValue>(i), nullptr, nullptr, nullptr,
+                               nullptr, 1, nullptr, nullptr),
+                noErr);
+      EXPECT_EQ(contentsOf(Handle{data}),
+                bytes.substr(static_cast<std::size_t>(samples[i].dataOffset), samples[i].dataSize));
+    }
+    DisposeMovie(flat);
+    DisposeMovie(movie);
   }
 }

@@ -1,0 +1,27 @@
+// Samples that have a part of their data in common. No encoder makes such, but a small film can have millions of pictures
+// that overlap by all but a byte. Each copied by itself, they would be gigabytes.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <vector>
+
+#include "kinemo/types.h"
+
+struct DataStretch {
+  std::int64_t start, end;
+  std::int64_t place = -1;  // in the copy; -1: it is not there yet
+};
+
+struct SharedData {
+  // What samples cover that overlap, by data reference and sorted.
+  std::map<std::int16_t, std::vector<DataStretch>> overlaps;
+  std::int64_t distinct = 0;  // bytes of all samples
+  std::int64_t repeated = 0;  // those that belong to several, for each further one
+
+  // NULL for a sample that overlaps no other.
+  DataStretch* overlapAt(std::int16_t dataRefIndex, std::int64_t offset);
+};
+
+// Looks through all samples of the media.
+SharedData findSharedData(Media media);
