@@ -6,8 +6,11 @@
 //       cmvd  the size of the movie atom, then the compressed movie atom
 #include "moviefile/atoms/compressed_movie.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
+#include <iterator>
+#include <string_view>
 
 #include "foundation/data_handlers.h"
 #include "host/components.h"
@@ -40,14 +43,34 @@ OSErr readCompression(PublicMovieReadState* state, Word refCon) {
   return error;
 }
 
-// A thousand times as much can come out as went in, but only when it says the same again and again. A few kB would keep
-// programs busy for minutes.
-std::int64_t usualMost(Size compressed) {
-  constexpr std::int64_t always = 1 << 19, each = 16;
-  return always + each * compressed;
+// Where and how large the samples are, and how long they last: of plain sound, and of a film in which nothing moves, that is
+// the same number again and again.
+std::int64_t sizeOfTables(std::string_view atoms, std::size_t level = 0) {
+  constexpr OSType path[] = {'moov', 'trak', 'mdia', 'minf', 'stbl'};
+  std::int64_t all = 0;
+  for (AtomHead head; atoms.size() >= sizeof head;) {
+    std::memcpy(&head, atoms.data(), sizeof head);
+    const std::size_t size = std::min<std::size_t>(head.size, atoms.size());
+    if (size < sizeof head) break;
+    if (level == std::size(path)) {
+      all += head.type == 'stsd' ? 0 : static_cast<std::int64_t>(size);
+    } else if (head.type == path[level]) {
+      all += sizeOfTables(atoms.substr(sizeof head, size - sizeof head), level + 1);
+    }
+    atoms.remove_prefix(size);
+  }
+  return all;
 }
 
-// Of a film in which nothing moves all frames can have one size. But they are there.
+// A thousand times as much can come out as went in, but only when it says the same again and again. Tracks and names do
+// not, and a few kB of them would keep programs busy for minutes.
+bool isUsual(Handle movie, Size compressed, std::int64_t more = 0) {
+  constexpr std::int64_t always = 1 << 19, each = 16;
+  const std::int64_t most = always + each * compressed + more, size = QRMemGetHandleSize(movie);
+  return size <= most || size - sizeOfTables({*movie, static_cast<std::size_t>(size)}) <= most;
+}
+
+// A film of thousands of clips has as many tracks that are alike. But it is large itself.
 std::int64_t sizeOfFile(const PublicMovieReadState& state) {
   Component component = nullptr;
   OwnedInstance handler;
@@ -66,8 +89,7 @@ OSErr decompress(const PublicMovieReadState& state, OSType compressor, Handle da
   if (dataSize < 0) return badMovieAtom;
   std::memcpy(&size, *data, sizeof size);
   constexpr std::uint32_t largest = 255 << 20;  // many times the largest movie atom that is any use
-  if (size > largest || (size > usualMost(dataSize) && size > usualMost(dataSize) + sizeOfFile(state)))
-    return badMovieAtom;
+  if (size > largest) return badMovieAtom;
   OwnedInstance decompressor;
   OSErr error = OpenADefaultComponent('ddec', compressor, decompressor.out());
   if (error != noErr) return error;
@@ -75,8 +97,11 @@ OSErr decompress(const PublicMovieReadState& state, OSType compressor, Handle da
   movie->reset(QRMemNewHandleClear(static_cast<Size>(size), &error));
   if (error != noErr) return error;
   const HandleLock lockData(data), lockMovie(*movie);
-  return static_cast<OSErr>(
+  error = static_cast<OSErr>(
       DataCodecDecompress(decompressor, *data + sizeof size, dataSize, *Handle{*movie}, std::uint32_t{size}));
+  if (error == noErr && !isUsual(*movie, dataSize) && !isUsual(*movie, dataSize, sizeOfFile(state)))
+    return badMovieAtom;
+  return error;
 }
 
 OSErr readCompressedMovie(PublicMovieReadState* state, Word refCon) {
@@ -140,7 +165,7 @@ OSErr compressMovieResource(Handle movie) {
   }
   if (error != noErr) return error;
   if (dataSize > most) return paramErr;
-  if (size > usualMost(static_cast<Size>(dataSize))) return noErr;  // no reader would believe it
+  if (!isUsual(movie, static_cast<Size>(dataSize))) return noErr;  // no reader would believe it
   constexpr std::uint32_t atomHead = sizeof(AtomHead);
   const std::uint32_t all = dataSize + std::uint32_t{sizeof(CompressedMovie)};
   const CompressedMovie head{{all, 'moov'},

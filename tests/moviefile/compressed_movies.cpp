@@ -1,6 +1,7 @@
 #include "moviefile/atoms/compressed_movie.h"
 
 #include "tests/moviefile/stored_movie.h"
+#include "tests/support/described_image.h"
 
 namespace {
 
@@ -49,6 +50,26 @@ TEST(CompressedMovies, AreNotMadeOfOneThingAgainAndAgain) {
   EXPECT_LT(contentsOf(compressed(movie(1 << 18))).size(), 1000U);
   const std::string large = movie(1 << 22);
   EXPECT_TRUE(contentsOf(compressed(large)) == large);
+}
+
+// The packets of plain sound can have two sizes in turn. Nobody knows how large the film is that lies in memory, or whose
+// server does not say.
+TEST(CompressedMovies, MayHaveLongTablesOfEqualNumbers) {
+  const Library library;
+  constexpr int count = 1 << 18;
+  const Movie sound = NewMovie(0);
+  const Media media = NewTrackMedia(NewMovieTrack(sound, 0, 0, 0), 'vide', 600, nullptr, 0);
+  std::vector<SampleRefRecord> packets(count, SampleRefRecord{0, 100, 1, 1, 0});
+  for (std::size_t i = 0; i < packets.size(); i += 2) packets[i].dataSize = 101;
+  EXPECT_EQ(AddMediaSampleReferences64(media, DescribedImage(), count, packets.data(), nullptr), noErr);
+  const std::string bytes = written(sound), small = contentsOf(compressed(bytes));
+  DisposeMovie(sound);
+  EXPECT_LT(small.size(), bytes.size() / 100);
+  OSErr error = noErr;
+  const Movie movie = read(small, &error);
+  EXPECT_EQ(error, noErr);
+  EXPECT_EQ(GetMediaSampleCount(GetTrackMedia(GetMovieIndTrack(movie, 1))), count);
+  DisposeMovie(movie);
 }
 
 TEST(CompressedMovies, MayBeDamaged) {
