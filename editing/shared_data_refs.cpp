@@ -6,21 +6,51 @@
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/media_data.h"
+#include "kinemo/own_plug_ins/refused_data.h"
+#include "movie/handles.h"
 #include "moviefile/held_files.h"
 
 namespace {
+
+// Also when there is one of the same name.
+OSErr addAnotherDataRef(ComponentInstance media, Handle dataRef, OSType type, std::int16_t* index) {
+  std::int16_t count = 0;
+  MediaGetDataRefBlobCount(media, &count);
+  OwnedHandle unique;
+  OSErr error = QRMemPtrToHand(&count, unique.out(), sizeof count);
+  if (error == noErr) error = static_cast<OSErr>(MediaAddDataRefBlob(media, index, unique, type));
+  return error == noErr ? static_cast<OSErr>(MediaSetDataRefBlob(media, *index, dataRef, type)) : error;
+}
 
 // Also when there is one of the same name that leads to another file. One that leads nowhere will do.
 OSErr addDataRef(ComponentInstance media, Handle dataRef, OSType type, std::int16_t* index) {
   std::int16_t before = 0, after = 0;
   MediaGetDataRefBlobCount(media, &before);
-  auto error = static_cast<OSErr>(MediaAddDataRefBlob(media, index, dataRef, type));
+  const auto error = static_cast<OSErr>(MediaAddDataRefBlob(media, index, dataRef, type));
   MediaGetDataRefBlobCount(media, &after);
   if (error != noErr || after > before || !dataSourceOf(media, *index)) return error;
-  OwnedHandle unique;
-  error = QRMemPtrToHand(&before, unique.out(), sizeof before);
-  if (error == noErr) error = static_cast<OSErr>(MediaAddDataRefBlob(media, index, unique, type));
-  return error == noErr ? static_cast<OSErr>(MediaSetDataRefBlob(media, *index, dataRef, type)) : error;
+  return addAnotherDataRef(media, dataRef, type, index);
+}
+
+// What was refused leads nowhere here either, but keeps its name for the film's own file: see refused_data.h.
+OSErr shareRefused(const RefusedData& refused, ComponentInstance to, std::int16_t* there) {
+  std::int16_t count = 0;
+  MediaGetDataRefBlobCount(to, &count);
+  for (const std::int16_t i : upTo(count)) {
+    const RefusedData known = refusedDataOf(to, i);
+    if (known.dataRef && known.type == refused.type && known.filmFile == refused.filmFile &&
+        EqualHandles_priv(known.dataRef, refused.dataRef)) {
+      *there = i;
+      return noErr;
+    }
+  }
+  OSErr error = noErr;
+  const OwnedHandle nothing(QRMemNewHandle(0, &error));
+  if (error == noErr) error = addAnotherDataRef(to, nothing, 'null', there);
+  if (error == noErr)
+    error = static_cast<OSErr>(MediaSetDataRefBlobAttributes(to, *there, dataRefWasNotResolved));
+  return error == noErr ? static_cast<OSErr>(MediaSetPrivateInfo(to, mediaDataIsRefused, *there, &refused))
+                        : error;
 }
 
 // Others may have taken something from the file before it was rendered anew. The mark in the alias tells the two apart.
@@ -34,6 +64,8 @@ void tellFromFormer(Handle alias, std::int32_t source) {
 }  // namespace
 
 OSErr shareDataRef(ComponentInstance from, std::int16_t index, ComponentInstance to, std::int16_t* there) {
+  if (const RefusedData refused = refusedDataOf(from, index); refused.dataRef)
+    return shareRefused(refused, to, there);
   OwnedHandle dataRef;
   OSType type = 0;
   std::uint32_t attributes = 0;

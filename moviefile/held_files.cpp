@@ -47,10 +47,25 @@ OSErr openDataOf(ComponentInstance media, std::int16_t index, ComponentInstance*
   return error == noErr ? static_cast<OSErr>(DataHOpenForRead(*data)) : error;
 }
 
+RefusedData refusedDataOf(ComponentInstance media, std::int16_t index) {
+  RefusedData refused{};
+  MediaGetPrivateInfo(media, mediaDataIsRefused, index, &refused);
+  return refused;
+}
+
 HeldFiles::HeldFiles(Movie movie) {
   forEachDataRef(movie, [&](Media media, std::int16_t index) {
     const ComponentInstance handler = (*media)->handler;
     File file{(*(*media)->track)->trackID, index, dataSourceOf(handler, index), {}, {}, 0};
+    if (const RefusedData refused = refusedDataOf(handler, index); refused.dataRef) {
+      Handle name = refused.dataRef;
+      if (QRMemHandToHand(&name) != noErr) return;
+      file.dataRef.reset(name);
+      file.type = refused.type;
+      file.refusedFilm = refused.filmFile;
+      files_.push_back(std::move(file));
+      return;
+    }
     ComponentInstance data = nullptr;
     ComponentDescription kind{};
     const bool isHeld =
@@ -64,12 +79,24 @@ HeldFiles::HeldFiles(Movie movie) {
   });
 }
 
-bool HeldFiles::giveTo(Media media, std::int16_t index) const {
+const HeldFiles::File* HeldFiles::find(Media media, std::int16_t index) const {
   const std::int32_t trackID = (*(*media)->track)->trackID;
   const auto file = std::ranges::find_if(
       files_, [&](const File& each) { return each.trackID == trackID && each.index == index; });
+  return file == files_.end() ? nullptr : &*file;
+}
+
+bool HeldFiles::refuseTo(Media media, std::int16_t index) const {
+  const File* const file = find(media, index);
+  if (!file || file->refusedFilm.number == 0) return false;
+  const RefusedData refused{file->dataRef, file->type, nullptr, 0, file->refusedFilm};
+  return MediaSetPrivateInfo((*media)->handler, mediaDataIsRefused, index, &refused) == noErr;
+}
+
+bool HeldFiles::giveTo(Media media, std::int16_t index) const {
+  const File* const file = find(media, index);
   const ComponentInstance handler = (*media)->handler;
-  return file != files_.end() && file->source != 0 &&
+  return file && file->source != 0 &&
          MediaSetDataRefBlob(handler, index, file->dataRef, file->type) == noErr &&
          readFromSource(handler, index, file->source) == noErr;
 }

@@ -6,6 +6,7 @@
 
 #include "host/components.h"
 #include "host/memory.h"
+#include "kinemo/own_plug_ins/refused_data.h"
 #include "kinemo/types.h"
 
 // What a data handler reads, or a media (dataHandlerSource in kinemo/own_plug_ins/data_sources.h); 0 when
@@ -17,6 +18,8 @@ std::int32_t dataSourceOf(ComponentInstance media, std::int16_t index);
 
 // Whether the media's file holds another film by now: see kinemo/own_plug_ins/rendered_anew.h.
 bool isOtherData(ComponentInstance media, std::int16_t index);
+// What the media keeps of data that its movie may not use; the data reference is NULL for all other data.
+RefusedData refusedDataOf(ComponentInstance media, std::int16_t index);
 // For whoever copies samples past the media: the data handler, open for reading. unresolvedDataRef when they are not there
 // any more.
 [[nodiscard]] OSErr openDataOf(ComponentInstance media, std::int16_t index, ComponentInstance* data);
@@ -29,6 +32,8 @@ class HeldFiles {
 
   // Lets a media of the movie that is being read have its file. False when there is none for it.
   bool giveTo(Media media, std::int16_t index) const;
+  // The same for what the stored movie was refused.
+  bool refuseTo(Media media, std::int16_t index) const;
 
  private:
   struct File {
@@ -38,6 +43,8 @@ class HeldFiles {
     OwnedInstance reader;  // holds it
     OwnedHandle dataRef;
     OSType type;
+    FileIdentity refusedFilm = {};  // which has the name of data that was refused
   };
+  const File* find(Media media, std::int16_t index) const;
   std::vector<File> files_;
 };

@@ -103,8 +103,12 @@ OSErr MediaData::refuse(std::int16_t index, const RefusedData& data) {
   found->refused.reset(copy);
   found->refusedType = data.type;
   FSRef file;
-  found->film = findFile(data.film, data.filmType, &file) ? identityOf(file) : FileIdentity{};
+  found->film = findFile(data.film, data.filmType, &file) ? identityOf(file) : data.filmFile;
   return noErr;
+}
+RefusedData MediaData::refused(std::int16_t index) const {
+  const Place* const found = place(index);
+  return found ? RefusedData{found->refused, found->refusedType, nullptr, 0, found->film} : RefusedData{};
 }
 bool MediaData::findRefused(std::int16_t index, const FSRef& file, OwnedHandle* dataRef, OSType* type) const {
   const Place* const found = place(index);

@@ -35,6 +35,7 @@ class MediaData {
   [[nodiscard]] OSErr isSame(std::int16_t index, Handle dataRef, OSType type, bool* same);
   // See kinemo/own_plug_ins/refused_data.h.
   [[nodiscard]] OSErr refuse(std::int16_t index, const RefusedData& data);
+  RefusedData refused(std::int16_t index) const;
   // What the film that is being saved in this file has named there. False when it may have the data, or comes from
   // elsewhere.
   bool findRefused(std::int16_t index, const FSRef& file, OwnedHandle* dataRef, OSType* type) const;

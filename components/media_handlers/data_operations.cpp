@@ -87,6 +87,8 @@ OSErr getPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Wor
   if (!second) return paramErr;
   if (what == mediaDataCopies) {
     *second.to<Handle*>() = handler->data().copies(index);
+  } else if (what == mediaDataIsRefused) {
+    *second.to<RefusedData*>() = handler->data().refused(index);
   } else if (what == mediaDataNeedsCopy) {
     *second.to<bool*>() = handler->data().needsCopy(index);
   } else if (what == mediaDataIsOther) {

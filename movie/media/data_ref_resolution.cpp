@@ -97,6 +97,10 @@ class Search {
       return;
     }
     const HeldFiles* const files = reading_.options->files;
+    if (files && files->refuseTo(reference.media, reference.index)) {
+      reference.mark(true);
+      return;
+    }
     if (files && files->giveTo(reference.media, reference.index)) {
       reference.mark(false);
       found_.any = true;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -308,15 +309,47 @@ TEST(WhatFilmsReach, LeavesTheFilmsOwnFileAsItWas) {
   EXPECT_EQ(seenIn(movie), "wordsdiary");
   saveInPlace(movie);
 
+  const auto cutAll = [](Movie from) {
+    SetMovieSelection(from, 0, GetMovieDuration(from));
+    return CutMovieSelection(from);
+  };
+  const struct {
+    const char* name;
+    std::function<void(Movie)> change;
+  } changes[] = {
+      {"another time scale", [](Movie it) { SetMovieTimeScale(it, 1200); }},
+      {"all cut and pasted",
+       [&](Movie it) {
+         const Movie all = cutAll(it);
+         PasteMovieSelection(it, all);
+         DisposeMovie(all);
+       }},
+      {"all cut to the clipboard",
+       [&](Movie it) {
+         const Movie all = cutAll(it);
+         PutMovieOnScrap(all, 0);
+         DisposeMovie(all);
+         const Movie clip = NewMovieFromScrap(0);
+         PasteMovieSelection(it, clip);
+         DisposeMovie(clip);
+       }},
+  };
   const DataRef alias = aliasOf(home / "film.mov");
   for (const DataRef* const name : {&film, &alias}) {
-    movie = openAlone(*name, true);
-    EXPECT_EQ(seenIn(movie), "words");
-    SetMovieTimeScale(movie, 1200);
-    saveInPlace(movie);
-    movie = open(film);
-    EXPECT_EQ(seenIn(movie), "wordsdiary");
-    DisposeMovie(movie);
+    for (const auto& [what, change] : changes) {
+      SCOPED_TRACE(what);
+      movie = openAlone(*name, true);
+      EXPECT_EQ(seenIn(movie), "words");
+      change(movie);
+      SetMovieSelection(movie, 0, GetMovieDuration(movie));
+      const Movie copy = CopyMovieSelection(movie);
+      EXPECT_EQ(copiesOf(copy).find("diary"), std::string::npos);
+      DisposeMovie(copy);
+      saveInPlace(movie);
+      movie = open(film);
+      EXPECT_EQ(seenIn(movie), "wordsdiary");
+      DisposeMovie(movie);
+    }
   }
   DisposeMovie(words);
   DisposeMovie(diary);
