@@ -64,6 +64,14 @@ bool isCutOff(MovieStorage& storage, const FileAtom& atom) {
 
 }  // namespace
 
+bool FileLayout::lacksFragments() const {
+  // An index follows the last one.
+  const auto last = std::find_if(atoms.rbegin(), atoms.rend(), [](const FileAtom& atom) {
+    return atom.type == 'moof' || atom.type == 'mfra';
+  });
+  return isCutOff && last != atoms.rend() && last->type == 'moof';
+}
+
 std::vector<FileAtom> FileLayout::movies() const {
   std::vector<FileAtom> found;
   std::copy_if(atoms.begin(), atoms.end(), std::back_inserter(found),
@@ -107,13 +115,16 @@ OSErr readLayout(MovieStorage& storage, FileLayout* layout) {
       layout->atoms.push_back(atom);
       layout->isLastOpen = atom.isOpen;
       layout->end += atom.size;
+      layout->isCutOff = layout->lacksData();
       continue;
     }
     const bool isAtom = error == noErr;
     if (!isAtom && error != eofErr && error != noMovieFound) break;
+    layout->isCutOff =
+        isAtom ? atom.type != 'moov' && atom.type != 'free' && atom.type != 0 : error == eofErr;
     // Half a movie, which nobody can read, or a damaged head with all the film's data behind it.
     if (isAtom && (atom.type == 'moov' || atom.type == 'free')) atom.type = 'mdat';
-    if (isAtom && atom.type == 'mdat') {
+    if (isAtom && (atom.type == 'mdat' || atom.type == 'moof')) {
       layout->atoms.push_back(atom);
     } else {
       // These bytes may be media data, so they are kept with what lies before them.
@@ -129,6 +140,7 @@ OSErr readLayout(MovieStorage& storage, FileLayout* layout) {
 }
 
 OSErr keepPlaceOfMissingData(MovieStorage& storage, FileLayout* layout) {
+  if (layout->lacksFragments()) return permErr;
   if (!layout->lacksData()) return noErr;
   FSRef file;
   bool isFile = false;
@@ -167,7 +179,7 @@ OSErr closeLastAtom(MovieStorage& storage, const FileLayout& layout, OSType type
 OSErr repairEnd(MovieStorage& storage) {
   FileLayout layout;
   if (readLayout(storage, &layout) != noErr) return noErr;  // a file of another kind
-  if (layout.lacksData()) return keepPlaceOfMissingData(storage, &layout);
+  if (layout.lacksData() || layout.lacksFragments()) return keepPlaceOfMissingData(storage, &layout);
   if (!layout.isLastOpen || layout.hasStrayBytes) return noErr;
   const FileAtom& last = layout.atoms.back();
   // Only media data may go on to the end of the file, wherever that comes to lie.
@@ -177,7 +189,7 @@ OSErr repairEnd(MovieStorage& storage) {
 OSErr closeEnd(MovieStorage& storage) {
   FileLayout layout;
   if (readLayout(storage, &layout) != noErr) return noErr;  // a file of another kind
-  if (layout.lacksData()) return keepPlaceOfMissingData(storage, &layout);
+  if (layout.lacksData() || layout.lacksFragments()) return keepPlaceOfMissingData(storage, &layout);
   if (!layout.isLastOpen) return noErr;
   const OSType last = layout.atoms.back().type;
   if (layout.hasStrayBytes && last == 'moov') return eofErr;

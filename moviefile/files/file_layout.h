@@ -20,9 +20,12 @@ struct FileLayout {
   std::int64_t fileEnd = 0;
   bool isLastOpen = false;     // the last one's head does not say how far it reaches
   bool hasStrayBytes = false;  // nor does it say so in the way of an open atom
+  bool isCutOff = false;       // in an atom of the film, not in one that was being saved
 
   // The last one is media data that reaches behind the end of the file.
   bool lacksData() const { return end > fileEnd; }
+  // It was cut off in one of its fragments. Nobody knows how many are still to come.
+  bool lacksFragments() const;
   std::vector<FileAtom> movies() const;
   // The first place that holds a movie atom of the size, exactly or with room for the head of a free atom: a
   // free one, or else one where movies are.
@@ -36,7 +39,7 @@ struct FileLayout {
 
 // Before something is written behind the film: what it lacks since it was cut off keeps its place, and is found when it
 // comes. Until then it reads as zeros, and takes no room on most disks. permErr when somebody still writes the file: he
-// may put the next part wherever it ends.
+// may put the next part wherever it ends. So may whoever brings more fragments, which would lie over what is written now.
 [[nodiscard]] OSErr keepPlaceOfMissingData(MovieStorage& storage, FileLayout* layout);
 // Where the file ends again when nothing stays behind the film. Who downloads it goes on there, unless something has come
 // meanwhile.

@@ -144,6 +144,40 @@ TEST_F(MissingData, FollowsTheFileWhereNothingWasPutBehindIt) {
   EXPECT_EQ(told(MovieIn("film.mov").movie), "one  two  four five | ");
 }
 
+// What follows would lie over the new movie, or behind it, where nobody looks for fragments.
+TEST_F(MissingData, KeepsAFilmInFragmentsAsItIs) {
+  const auto inFragments = [](OSType, OSType property, std::uint32_t, void* value, Word, Word) -> OSErr {
+    if (property == 'mfrg') *static_cast<std::uint8_t*>(value) = 1;
+    if (property == 'mfid' || property == 'mffd') *static_cast<TimeRecord*>(value) = {600, 600, nullptr};
+    return property == 'mfrg' || property == 'mfid' || property == 'mffd' ? noErr : flattenNotGiven;
+  };
+  write("whole.mov", whole);
+  EXPECT_EQ(
+      FlattenMovieDataWithProc(MovieIn("whole.mov").movie, refOf("parts.mov"), 'alis', inFragments, nullptr),
+      noErr);
+  const std::string film = read("parts.mov");
+  const std::size_t last = film.rfind("moof") - 4;
+  for (const std::size_t end : {last + 5, last + 20, film.find("four") + 2}) {
+    SCOPED_TRACE(end - last);
+    const std::string begun = film.substr(0, end);
+    write("film.mov", begun);
+    {
+      const MovieIn opened("film.mov");
+      EXPECT_EQ(save(opened.movie), permErr);
+      const Media media = GetTrackMedia(GetMovieIndTrack(opened.movie, 1));
+      const DescribedImage description;
+      EXPECT_EQ(BeginMediaEdits(media), noErr);
+      EXPECT_EQ(AddMediaSample2(media, "more", 4, 600, 0, description, 1, 0, nullptr), permErr);
+      EXPECT_EQ(EndMediaEdits(media), noErr);
+    }
+    EXPECT_EQ(read("film.mov"), begun);
+    write("film.mov", film);
+    const MovieIn opened("film.mov");
+    EXPECT_EQ(told(opened.movie), "one  two  four five | ");
+    EXPECT_EQ(save(opened.movie), noErr);
+  }
+}
+
 // The film ends with its data, whose size is damaged or was never known.
 TEST_F(MissingData, IsNotWhatNoFilmHas) {
   const std::size_t data = whole.find("one two four") - 8;

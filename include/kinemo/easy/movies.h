@@ -195,7 +195,7 @@ inline std::string whyNotInPlace(OSErr error, const std::string& path) {
   const std::string name = "\u201c" + path + "\u201d", instead = " Save the film under another name.";
   if (error == fnfErr) return "Another program has put a new file in the place of " + name + "." + instead;
   if (error == permErr && std::ofstream(path, std::ios::app))
-    return name + " was changed since it was opened here, or is still being written." + instead;
+    return name + " was changed since it was opened here, or more of it is still to come." + instead;
   return "";
 }
 
