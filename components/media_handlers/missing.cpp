@@ -1,4 +1,5 @@
 // What a media lacks to be seen or heard: the files with its data, and software that reads its samples.
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <utility>
@@ -8,6 +9,7 @@
 #include "host/counting.h"
 #include "host/errors.h"
 #include "host/mirel/data.h"
+#include "host/pixel_formats.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
@@ -168,6 +170,37 @@ OSErr problemOfServers(MediaHandler* handler) {
   return noErr;
 }
 
+// Whether no sample of the description begins with nothing but zeros, as black pixels and silence do.
+bool beginsWithSomething(MediaHandler* handler, std::int32_t id) {
+  SampleDescriptionHandle copy = nullptr;
+  if (KMSampleTableCopySampleDescription(handler->samples().table(), id, nullptr, &copy) != noErr)
+    return false;
+  const OwnedHandle owned(reinterpret_cast<Handle>(copy));
+  const OSType format = (*copy)->format;
+  if (handler->kind->type == 'vide')
+    return format != 'raw ' && (!findPixelFormat(format) || isVideoFormat(format));
+  AudioStreamBasicDescription sound{};
+  return handler->kind->type == 'soun' &&
+         readFormat(reinterpret_cast<SoundDescriptionHandle>(copy), &sound) && sound.bytesPerPacket == 0;
+}
+
+// When a film is saved that was cut off, zeros keep the place of what it lacks.
+bool endsWithNothing(MediaHandler* handler, std::int16_t index) {
+  KMSampleTableEntry last{};
+  for (const KMSampleTableEntry& entry : handler->samples().entries()) {
+    const bool isBehind = entry.dataOffset + entry.dataSize > last.dataOffset + last.dataSize;
+    if (isBehind && handler->samples().dataRefOf(entry.descriptionID) == index) last = entry;
+  }
+  constexpr std::uint32_t enough = 16;
+  const std::uint32_t size = last.dataSize / std::max(last.numberOfSamples, 1u);
+  const std::int64_t place = last.dataOffset + last.dataSize - size;
+  char first[enough];
+  return size >= enough && beginsWithSomething(handler, last.descriptionID) &&
+         handler->data().availability(index, place, enough) == noErr &&
+         handler->data().read(index, place, first, enough) == noErr &&
+         std::ranges::all_of(first, [](char byte) { return byte == 0; });
+}
+
 // A file that is still being copied, or was not copied to its end, or is one more than may be open.
 OSErr problemOfFiles(MediaHandler* handler) {
   const OSErr tooManyAreOpen = errorFromErrno(EMFILE);
@@ -175,7 +208,7 @@ OSErr problemOfFiles(MediaHandler* handler) {
     const std::int64_t end = endOfData(handler->samples(), i);
     if (end <= 0) continue;
     if (handler->data().hasBegun(i) == tooManyAreOpen) return tooManyAreOpen;
-    if (handler->data().endsBefore(i, end)) return eofErr;
+    if (handler->data().endsBefore(i, end) || endsWithNothing(handler, i)) return eofErr;
   }
   return noErr;
 }

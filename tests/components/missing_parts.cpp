@@ -208,6 +208,23 @@ TEST_F(MissingParts, EndsOfFilesAreMissed) {
   EXPECT_EQ(GetMovieStatus(opened.movie, nullptr), noErr);
 }
 
+// As where a film was saved that had been cut off. Black pixels can be zeros, too.
+TEST_F(MissingParts, ZerosAreMissedWhereSamplesHaveNone) {
+  for (const auto& [format, file] : {std::pair{'raw ', "black.dat"}, {'2vuy', "pictures.dat"}})
+    addTrack('vide', format, file, std::string(64, 'x'));
+  save();
+  const auto empty = [](const char* file) { write(file, std::string(read(file).size(), '\0')); };
+  const std::string pictures = read("pictures.dat");
+  empty("black.dat");
+  const MovieIn opened("film.mov");
+  ASSERT_TRUE(opened.movie);
+  EXPECT_EQ(GetMovieStatus(opened.movie, nullptr), noErr);
+  empty("pictures.dat");
+  EXPECT_EQ(GetMovieStatus(opened.movie, nullptr), eofErr);
+  write("pictures.dat", pictures);
+  EXPECT_EQ(GetMovieStatus(opened.movie, nullptr), noErr);
+}
+
 TEST_F(MissingParts, DataThatNoSampleNeedsIsNotMissed) {
   addTrack('vide', 'raw ');
   write("other.dat", "");
