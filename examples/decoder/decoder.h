@@ -46,9 +46,19 @@ class Decoder {
 
 template <typename Take>
 OSErr Decoder::decode(const AVPacket* packet, Take take) {
-  if (!context_ || avcodec_send_packet(context_.get(), packet) < 0) return paramErr;
-  while (avcodec_receive_frame(context_.get(), frame_.get()) >= 0) take(*frame_);
-  return noErr;
+  if (!context_) return paramErr;
+  // An error can be that of an earlier packet, and frames of others may follow it.
+  const int sent = avcodec_send_packet(context_.get(), packet);
+  for (int damaged = 0; damaged <= context_->thread_count;) {
+    const int received = avcodec_receive_frame(context_.get(), frame_.get());
+    if (received == AVERROR(EAGAIN) || received == AVERROR_EOF) break;
+    if (received < 0) {
+      ++damaged;
+    } else {
+      take(*frame_);
+    }
+  }
+  return sent < 0 ? OSErr{paramErr} : OSErr{noErr};
 }
 
 // What a film names its pictures, and where its description has the settings of their decoder.

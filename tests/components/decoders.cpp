@@ -9,6 +9,7 @@
 #include "host/testing/clock.h"
 #include "kinemo/kinemo.h"
 #include "tests/editing/files.h"
+#include "tests/support/bytes.h"
 #include "tests/support/extracted_sound.h"
 #include "tests/support/ffmpeg.h"
 #include "tests/support/patience.h"
@@ -214,6 +215,35 @@ TEST_F(Decoders, ShowTheSamePicturesWhereTheyWorkAhead) {
     playFrom(4, 9);
     SetMovieRate(movie, -0x10000);
     playFrom(30, 20);
+  }
+}
+
+// The decoder tells of a damaged frame when others are still to come out of it.
+TEST_F(Decoders, ShowTheLastPictureBehindADamagedOne) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const StoppedClock clock;
+  const LargeFilm film("libx264 -preset ultrafast -g 1");
+  const Movie movie = film.movie();
+  const Media media = GetTrackMedia(GetMovieIndTrack(movie, 1));
+  const OwnedHandle frame(NewHandle(0));
+  constexpr int damaged = 46;
+  TimeValue64 time = 0;
+  SampleNumToMediaDecodeTime(media, damaged + 1, &time, nullptr);
+  ASSERT_EQ(GetMediaSample(media, frame, 0, nullptr, static_cast<TimeValue>(time), nullptr, nullptr, nullptr,
+                           nullptr, 1, nullptr, nullptr),
+            noErr);
+  const std::size_t place = read("film.mp4").find(contentsOf(frame));
+  std::fstream(pathOf("film.mp4"), std::ios::in | std::ios::out | std::ios::binary)
+          .seekp(static_cast<std::streamoff>(place))
+      << std::string(64, '\xFF');
+  ASSERT_EQ(film.seenAt(0), 0);
+  SetMovieRate(movie, 0x10000);
+  for (int i = 35; i < LargeFilm::pictures; ++i) {
+    if (i == damaged) continue;
+    ASSERT_TRUE(comesTrue([&] {
+      SetMovieTimeValue(movie, film.timeOf(i));
+      return film.seen() == i;
+    })) << i;
   }
 }
 
