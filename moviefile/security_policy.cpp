@@ -167,19 +167,20 @@ struct Place {
   std::string path;  // of a local file; empty when it cannot be told
 };
 
-Owned<MRURLRef> urlOf(Handle dataRef) {
+Owned<MRURLRef> urlOf(Handle dataRef, MRURLRef base) {
   const auto size = static_cast<std::size_t>(QRMemGetHandleSize(dataRef));
   constexpr TextEncoding windowsLatin1 = 0x0500;
-  return Owned<MRURLRef>(MRURLCreateWithBytes(
-      nullptr, *dataRef, static_cast<MRIndex>(strnlen(*dataRef, size)), windowsLatin1, nullptr));
+  const Owned<MRURLRef> url(MRURLCreateWithBytes(
+      nullptr, *dataRef, static_cast<MRIndex>(strnlen(*dataRef, size)), windowsLatin1, base));
+  return Owned<MRURLRef>(url ? MRURLCopyAbsoluteURL(url) : nullptr);
 }
 
 bool isScheme(MRStringRef scheme, MRStringRef name) {
   return scheme && MRStringCompare(scheme, name, kMRCompareCaseInsensitive) == 0;
 }
 
-Place placeOfURL(Handle dataRef) {
-  const Owned<MRURLRef> url = urlOf(dataRef);
+Place placeOfURL(Handle dataRef, MRURLRef base) {
+  const Owned<MRURLRef> url = urlOf(dataRef, base);
   const Owned<MRStringRef> scheme(url ? MRURLCopyScheme(url) : nullptr);
   if (isScheme(scheme, MRLiteral("data"))) return {Whereabouts::memory, {}};
   if (!isScheme(scheme, MRLiteral("file")) && !isScheme(scheme, MRLiteral("res"))) {
@@ -191,7 +192,8 @@ Place placeOfURL(Handle dataRef) {
   return {Whereabouts::local, isThere ? text : ""};
 }
 
-Place placeOf(Handle dataRef, OSType type) {
+// The base is where a relative URL begins; it may be NULL.
+Place placeOf(Handle dataRef, OSType type, MRURLRef base = nullptr) {
   switch (type) {
     case 'hndl':
     case 'ptr ':
@@ -199,7 +201,7 @@ Place placeOf(Handle dataRef, OSType type) {
     case 'coco':
       return {Whereabouts::memory, {}};
     case 'url ':
-      return dataRef ? placeOfURL(dataRef) : Place{Whereabouts::remote, {}};
+      return dataRef ? placeOfURL(dataRef, base) : Place{Whereabouts::remote, {}};
     case 'alis':
     case 'rsrc': {
       std::string path;
@@ -244,6 +246,13 @@ struct Parent {
     dataRef = own;
   }
   Place place() const { return dataRef || type ? placeOf(dataRef, type) : Place{}; }
+  Owned<MRURLRef> url() const {
+    if (!dataRef || type == 'url ') return dataRef ? urlOf(dataRef, nullptr) : Owned<MRURLRef>();
+    const Owned<MRStringRef> path(MRStringCreateWithCString(nullptr, place().path.c_str(), encodingUTF8));
+    const bool isFile = path && MRStringGetLength(path) > 0;
+    return Owned<MRURLRef>(isFile ? MRURLCreateWithFileSystemPath(nullptr, path, kMRURLPOSIXPathStyle, false)
+                                  : nullptr);
+  }
 
   OwnedHandle own;
   Handle dataRef;
@@ -252,8 +261,13 @@ struct Parent {
 
 // Scheme, host and port as a server is told from others, such as "http://example.com:8080". Without a host only the
 // scheme, and nothing for what is relative to another address.
-std::string siteOf(Handle dataRef) {
+std::string siteOf(Handle dataRef, MRURLRef base = nullptr) {
   std::string text(*dataRef, strnlen(*dataRef, static_cast<std::size_t>(QRMemGetHandleSize(dataRef))));
+  if (const Owned<MRStringRef> scheme(base ? MRURLCopyScheme(base) : nullptr);
+      scheme && text.starts_with("//")) {
+    char name[32] = "";
+    if (MRStringGetCString(scheme, name, sizeof name, encodingASCII)) text = std::string(name) + ":" + text;
+  }
   std::transform(text.begin(), text.end(), text.begin(), [](unsigned char c) { return std::tolower(c); });
   const std::size_t colon = text.find_first_of(":/?#");
   if (colon == text.npos || text[colon] != ':') return "";
@@ -266,18 +280,17 @@ std::string siteOf(Handle dataRef) {
   return host.empty() ? scheme : scheme + "//" + host;
 }
 // What comes from no site may lead to any.
-bool isSameSite(Handle from, Handle to) {
-  const std::string a = siteOf(from), b = siteOf(to);
+bool isSameSite(Handle from, Handle to, MRURLRef base) {
+  const std::string a = siteOf(from), b = siteOf(to, base);
   return a.find("//") == a.npos || b.empty() || a == b;
 }
 
 bool canUse(const Policy& policy, Handle parentRef, OSType parentType, Handle dataRef, OSType type) {
   const Parent parent(policy, parentRef, parentType);
-  if (!canReach(policy.rules, parent.place(), placeOf(dataRef, type))) {
-    return false;
-  }
+  const Owned<MRURLRef> base = type == 'url ' ? parent.url() : Owned<MRURLRef>();
+  if (!canReach(policy.rules, parent.place(), placeOf(dataRef, type, base))) return false;
   const bool areURLs = type == 'url ' && dataRef && parent.dataRef && parent.type == 'url ';
-  return !policy.rules.noCrossSite || !areURLs || isSameSite(parent.dataRef, dataRef);
+  return !policy.rules.noCrossSite || !areURLs || isSameSite(parent.dataRef, dataRef, base);
 }
 
 // Asks a policy, or a new one when there is none, with the rules of the process.

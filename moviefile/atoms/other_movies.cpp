@@ -25,9 +25,11 @@ namespace {
 
 constexpr OSErr refusesReferenceMovies = -9467;
 
-// Reads the data reference as one that is relative to the file of the movie that has it.
+// Reads the data reference as one that is relative to the file of the movie that has it. A data handler opens what is there,
+// so none gets what the movie may not use.
 void resolve(const PublicMovieReadState& state, OwnedHandle* dataRef, OSType* type) {
   constexpr OSType relativeToResource = 'jrjr';
+  if (whyNotUsed(state, *dataRef, *type) != noErr) return;
   Component component = nullptr;
   const OSType parentType = state.parentDataRefType;
   if (chooseDataHandler(state.parentDataRef, parentType, dataRefCanRead, &component) != noErr) return;

@@ -78,6 +78,11 @@ TEST(SecurityPolicy, DecidesByWhereThingsAre) {
       {'site', 1, site, "http://one.example:8080/", false},
       {'site', 1, site, "http:///two.example/", false},
       {'site', 1, site, "http://one.example@two.example/", false},
+      {'site', 1, site, "//two.example/", false},
+      {'site', 1, site, "other.mov", true},
+      {'ltor', 1, here, "other.mov", true},
+      {'ltol', 1, here, "other.mov", false},
+      {'rtla', 1, site, "other.mov", true},
   };
   for (const auto& c : cases) {
     Owned<MRTypeRef> owned;

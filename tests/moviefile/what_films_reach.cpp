@@ -1,6 +1,8 @@
 // What a film may reach, on every road to it: see kinemo/opening.h and kinemo/movie_creation.h. Only calls that clients
 // have are used here.
 #include <gtest/gtest.h>
+#include <sys/inotify.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -50,6 +52,27 @@ DataRef aliasOf(const fs::path& path) {
 }
 
 void write(const fs::path& path, const std::string& bytes) { std::ofstream(path, std::ios::binary) << bytes; }
+
+// Whether anybody opened one of the files since the last time.
+class FileWatch {
+ public:
+  explicit FileWatch(const std::vector<fs::path>& files) {
+    for (const fs::path& file : files) EXPECT_GE(inotify_add_watch(events_, file.c_str(), IN_OPEN), 0);
+  }
+  ~FileWatch() { close(events_); }
+  FileWatch(const FileWatch&) = delete;
+  FileWatch& operator=(const FileWatch&) = delete;
+
+  bool sawOpening() {
+    char events[4096];
+    bool any = false;
+    while (read(events_, events, sizeof events) > 0) any = true;
+    return any;
+  }
+
+ private:
+  const int events_ = inotify_init1(IN_NONBLOCK);
+};
 
 // --- Films
 
@@ -246,6 +269,8 @@ TEST(WhatFilmsReach, IsTheSameOnEveryRoad) {
     DisposeMovie(film);
   }
 
+  FileWatch diary({home / "diary", home / "diary.mov", home / "diary.txt"});
+
   enum Origin { onServer, here, inMemory };
   const auto mayReach = [](Origin origin, Target target, bool hasRules) {
     if (target == fileHere) return !hasRules && origin != onServer;
@@ -271,10 +296,12 @@ TEST(WhatFilmsReach, IsTheSameOnEveryRoad) {
             SCOPED_TRACE(testing::Message() << road.name << " to " << address << word << " from " << origin
                                             << ", " << way.name << (hasRules ? ", with rules" : ""));
             const std::string asked = other.requests();
+            diary.sawOpening();
             const Movie movie = way.open(film, hasRules);
             EXPECT_EQ(seenIn(movie).find(word) != std::string::npos, isAllowed);
             if (!isAllowed) {
               EXPECT_TRUE(other.requests() == asked);
+              EXPECT_FALSE(diary.sawOpening());
             }
             if (!movie) continue;
             if (&way == ways) {
