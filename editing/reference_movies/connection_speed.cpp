@@ -46,24 +46,19 @@ bool kmUseAutoBandwidth() {
   return true;
 }
 
-OSErr kmGetReferenceDesiredSpeed(const PublicMovieReadState* source, MovieChoiceList list,
-                                 std::uint32_t* speed) {
-  if (!list || !speed) return paramErr;
-  *speed = usualConnectionSpeed;
-  if (!kmUseAutoBandwidth()) return noErr;
+namespace {
+
+std::uint32_t speedOfConnection(const MovieChoices& choices, MRURLRef base) {
+  if (!kmUseAutoBandwidth()) return usualConnectionSpeed;
 
   const std::uint32_t forced = forcedSpeed();
-  const Owned<MRURLRef> base = kmGetReferenceBaseURL(source);
   std::uint32_t ofCachedMovie = 0;
   std::int32_t measured = 0;
-  for (const MovieChoice& choice : list->all) {
+  for (const MovieChoice& choice : choices.all) {
     const Owned<MRURLRef> url = urlOf(choice, base);
     if (!url) continue;
     if (isHttp(url)) {
-      if (forced) {
-        *speed = inBytes(forced);
-        return noErr;
-      }
+      if (forced) return inBytes(forced);
       // What has been loaded already plays at any speed.
       if (kmIsUrlHttpCached(url)) ofCachedMovie = std::max(ofCachedMovie, choice.dataRate);
     }
@@ -71,14 +66,33 @@ OSErr kmGetReferenceDesiredSpeed(const PublicMovieReadState* source, MovieChoice
     if (measured <= 0 && !host.empty()) KMSBandwidthCacheLookup(host.c_str(), &measured);
   }
   if (ofCachedMovie || measured > 0) {
-    *speed = std::max(ofCachedMovie, inBytes(static_cast<std::uint32_t>(std::max(measured, 0))));
-    return noErr;
+    return std::max(ofCachedMovie, inBytes(static_cast<std::uint32_t>(std::max(measured, 0))));
   }
   bool isModem = false;
   std::int32_t usual = 0;
   const bool isKnown = KMSIsModemConnection(nullptr, &isModem) == noErr && !isModem &&
                        KMSGetConnectionSpeed(nullptr, &usual, 0) == noErr;
-  *speed = isKnown ? static_cast<std::uint32_t>(usual) : unknownSpeed;
+  return isKnown ? static_cast<std::uint32_t>(usual) : unknownSpeed;
+}
+
+// What lies beside a reference movie on a disk needs no connection, and plays at any speed.
+std::uint32_t bestRateOnDisk(const MovieChoices& choices, MRURLRef base) {
+  std::uint32_t best = 0;
+  if (!base || schemeOf(base) != "file") return best;
+  for (const MovieChoice& choice : choices.all) {
+    const Owned<MRURLRef> url = urlOf(choice, base);
+    if (!url || schemeOf(url) == "file") best = std::max(best, choice.dataRate);
+  }
+  return best;
+}
+
+}  // namespace
+
+OSErr kmGetReferenceDesiredSpeed(const PublicMovieReadState* source, MovieChoiceList list,
+                                 std::uint32_t* speed) {
+  if (!list || !speed) return paramErr;
+  const Owned<MRURLRef> base = kmGetReferenceBaseURL(source);
+  *speed = std::max(speedOfConnection(*list, base), bestRateOnDisk(*list, base));
   return noErr;
 }
 

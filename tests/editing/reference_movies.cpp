@@ -48,9 +48,15 @@ class Listed {
     }
     return names;
   }
-  std::uint32_t speed() const {
+  // For a reference movie at this address.
+  std::uint32_t speed(std::string_view place = {}) const {
+    OwnedHandle dataRef;
+    QRMemPtrToHand(place.data(), dataRef.out(), static_cast<Size>(place.size()));
+    PublicMovieReadState source{};
+    source.parentDataRef = place.empty() ? nullptr : Handle{dataRef};
+    source.parentDataRefType = 'url ';
     std::uint32_t found = 0;
-    EXPECT_EQ(kmGetReferenceDesiredSpeed(nullptr, list, &found), noErr);
+    EXPECT_EQ(kmGetReferenceDesiredSpeed(&source, list, &found), noErr);
     return found;
   }
 
@@ -177,6 +183,33 @@ TEST_F(ReferenceMovies, KnowTheSpeedOfTheConnection) {
   EXPECT_EQ(listed.speed(), 30000u);
   prefer('acsd', number(0));
   EXPECT_EQ(listed.speed(), 51200u);
+}
+
+TEST_F(ReferenceMovies, PlayTheirBestFromADisk) {
+  const auto refer = [](OSType type, std::string place, std::uint32_t bytes) {
+    place += '\0';
+    const auto size = static_cast<std::uint32_t>(place.size());
+    return atom('rmda', atom('rdrf', number(0) + number(type) + number(size) + place) + rate(bytes));
+  };
+  const std::string atServer =
+      refer('url ', "http://a.example/", 300000) + refer('url ', "http://b.example/", 9000);
+  const struct {
+    const char* place;
+    std::string choices;
+    std::uint32_t speed;
+  } cases[] = {
+      {"file:///films/list.mov", refer('url ', "small.mov", 1000) + refer('url ', "large.mov", 200000),
+       200000},
+      {"file:///films/list.mov", refer('alis', "large", 200000) + atServer, 200000},
+      {"file:///films/list.mov", refer('url ', "small.mov", 1000) + atServer, 30000},
+      {"http://c.example/list.mov", refer('alis', "large", 200000) + atServer, 30000},
+  };
+  prefer('fsbw', number(1) + number(300));
+  for (const auto& each : cases) {
+    const Listed listed(each.choices);
+    ASSERT_EQ(listed.error, noErr);
+    EXPECT_EQ(listed.speed(each.place), each.speed) << &each - cases;
+  }
 }
 
 TEST_F(ReferenceMovies, GoOnWithABetterOneOnceTheConnectionIsMeasured) {
