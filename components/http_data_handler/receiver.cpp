@@ -149,9 +149,11 @@ Wanted Receiver::wanted() const {
 // Whether this answer ends for another part. A new question takes its time, and several readers may want
 // different parts.
 bool Receiver::leaves() {
+  // The first answer goes on meanwhile, and takes its share of the line.
+  if (isBeside_ && takenSince_ > 0) return isLeft_ = true;
   const bool isTried = known_.parts != Parts::promised;
   const Wanted now = wanted();
-  // Whoever jumps in a film asks for its picture first, and then for those before it that this one needs.
+  // Whoever jumps in a film may ask for its sound there first, and then for the pictures before that lead to this one.
   constexpr int secondsBefore = 8;
   const bool beganTooLate = takenSince_ > 0 && now.place >= 0 && now.place < known_.start &&
                             known_.start - now.place < secondsBefore * now.soon;
@@ -186,7 +188,11 @@ bool Receiver::answersBeside() {
   isWhole_ = other.isWhole_;
   error_ = other.error_;
   const bool hasSent = taken() > before;
-  if (hasSent) known_.url = other.known_.url;
+  if (hasSent) {
+    known_.url = other.known_.url;
+    const Lock hold(arrival_.lock);
+    arrival_.wanted = arrival_.there.endFrom(arrival_.wanted);  // the rest of it, before anybody asks again
+  }
   return hasSent || other.meaning_.kind == AnswerMeaning::none;
 }
 

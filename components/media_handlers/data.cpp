@@ -428,6 +428,11 @@ bool MediaData::endsBefore(std::int16_t index, std::int64_t size) {
 }
 
 OSErr MediaData::willCome(std::int16_t index, std::int64_t offset, std::int64_t size) {
+  ComponentInstance instance;
+  std::int64_t whole = 0;
+  if (const OSErr error = readableHandler(index, &instance)) return error;
+  const bool isKnown = offset >= 0 && size >= 0 && getFinalDataSize(instance, &whole) == noErr;
+  if (isKnown && size <= whole && offset <= whole - size) return noErr;
   const OSErr error = availability(index, offset, size);
   return error == dataStillArriving ? OSErr{noErr} : error;
 }

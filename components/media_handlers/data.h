@@ -90,7 +90,8 @@ class MediaData {
   // How often a file has got longer after something was wanted from behind its end, as while it is copied, or has its film
   // again.
   int timesGrown();
-  // For whoever makes room for it and waits: only what will never come is an error.
+  // Only what will never come is an error. For whoever makes room for it and waits, or needs other data first: no
+  // server is asked for what is on its way.
   [[nodiscard]] OSErr willCome(std::int16_t index, std::int64_t offset, std::int64_t size);
 
  private:

@@ -277,8 +277,8 @@ bool UpcomingPictures::takeNow(std::int64_t wanted, Picture* picture) {
   for (;;) {
     const std::uint32_t known = reports();
     if (take(wanted, noOther, picture) == wanted) return true;
-    const bool isMissing = isStarved_ && next_ <= wanted;
-    if (isMissing || !leadTo(wanted) || lack(wanted) || !waitForReports(known, patience)) return false;
+    if (waitForData(wanted) || !leadTo(wanted) || lack(wanted) || !waitForReports(known, patience))
+      return false;
   }
 }
 

@@ -36,6 +36,8 @@ class UpcomingPictures {
   bool takeNow(std::int64_t wanted, Picture* picture);
   // Waits until the pictures from the sample on are there, as many as there is room for, but not for long.
   void prepare(std::int64_t sample);
+  // Whether the sample, or one that it builds on, is still on its way from a server.
+  bool waitForData(std::int64_t sample) const { return isStarved_ && next_ <= sample; }
   // Whether nothing comes of the sample.
   bool lack(std::int64_t sample) const;
 

@@ -36,11 +36,17 @@ OSErr readPixels(MediaHandler* handler, const ImageDescription& image, const Sto
 OSErr renderVideo(MediaHandler* handler, const ShownSample& shown, Picture* picture) {
   // Decoding is most of the work. The picture is made when somebody can see it.
   if (!shown.waits && handler->display.isHidden()) return dataStillArriving;
+  // Whoever decodes asks for the frames in the order in which they are needed. A server that was asked for this one would
+  // begin with it.
   StoredSample sample;
-  OSErr error = findSample(handler, shown.number, shown.waits, &sample);
-  if (error) return error;
+  if (const OSErr error = findSample(handler, shown.number, true, &sample)) return error;
   if (QRMemGetHandleSize(sample.description) < static_cast<Size>(sizeof(ImageDescription))) return paramErr;
   const auto& image = *reinterpret_cast<const ImageDescription*>(*Handle{sample.description});
-  if (isPlain(image, sample) && readPixels(handler, image, sample, picture) == noErr) return noErr;
+  if (isPlain(image, sample)) {
+    const OSErr error =
+        shown.waits ? OSErr{noErr} : handler->data().availability(sample.dataRef, sample.offset, sample.size);
+    if (error) return error;
+    if (readPixels(handler, image, sample, picture) == noErr) return noErr;
+  }
   return handler->decoder.render(shown, picture);
 }

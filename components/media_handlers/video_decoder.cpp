@@ -68,7 +68,7 @@ OSErr VideoDecoder::render(const ShownSample& shown, Picture* picture) {
   if (picture == &handler_.display.picture && usesUpcoming(shown, plays)) {
     if (takeUpcoming(shown, plays, picture)) return noErr;
     if (shown.canComeLater && !isBetterHere(sample)) {
-      handler_.display.isDecoding = true;
+      handler_.display.isDecoding = !upcoming_.waitForData(sample);
       return dataStillArriving;
     }
   }

@@ -58,7 +58,8 @@ class FilmsOnTheirWay : public testing::Test {
     ExitMovies();
   }
 
-  int shown() const { return GetPixBaseAddr(GetPortPixMap(world))[1] / 10 - 1; }
+  int shadeShown() const { return static_cast<std::uint8_t>(GetPixBaseAddr(GetPortPixMap(world))[1]); }
+  int shown() const { return shadeShown() / 10 - 1; }
   template <typename Condition>
   bool taskUntil(Condition isMet) const {
     return comesTrue([&] {
@@ -110,8 +111,7 @@ TEST_F(FilmsOnTheirWay, ShowTheirLatestPictureWhereACodecWorksAhead) {
     return comesTrue([&] {
       SetMovieTimeValue(large, picture * CodecAhead::duration + 1);
       TaskMovie(large, movieTaskGoesOnLater, nullptr);
-      return static_cast<std::uint8_t>(GetPixBaseAddr(GetPortPixMap(world))[1]) ==
-             CodecAhead::shadeOf(picture);
+      return shadeShown() == CodecAhead::shadeOf(picture);
     });
   };
   SetMovieRate(large, 0x10000);
@@ -123,6 +123,44 @@ TEST_F(FilmsOnTheirWay, ShowTheirLatestPictureWhereACodecWorksAhead) {
   server.goOn();
   EXPECT_TRUE(shows(20));
   DisposeMovie(large);
+}
+
+// A server that is asked for the picture itself sends that, and then begins anew.
+TEST_F(FilmsOnTheirWay, AskForTheKeyFrameFirstWhenSomebodyJumps) {
+  constexpr std::size_t bytesInFrame = 50'000;
+  CodecAhead::add();
+  const std::string film = storedForServers(CodecAhead::film(bytesInFrame), "ahead.mov");
+  const std::size_t data = film.find("mdat") + 4;
+  for (const Fixed rate : {0, 0x100}) {
+    Server other;
+    other.answer("/ahead.mov", [&](const std::string& request) {
+      Page page = partOf(film, request);
+      if (startOf(request) == 0) page.steps = {sendBytes(data + 3 * bytesInFrame), standStill()};
+      return page;
+    });
+    // The first frame behind those that are there.
+    const auto askedFor = [&]() -> std::size_t {
+      for (const std::string& request : other.requests())
+        if (startOf(request) > data + 4 * bytesInFrame) return (startOf(request) - data) / bytesInFrame;
+      return 0;
+    };
+    Movie large = nullptr;
+    ASSERT_EQ(NewMovieFromDataRef(&large, newMovieActive, nullptr, other.dataRef("/ahead.mov"), 'url '),
+              noErr);
+    SetMovieGWorld(large, world, nullptr);
+    SetMovieRate(large, rate);
+    const auto turnUntil = [&](auto isMet) {
+      return comesTrue([&] {
+        TaskMovie(large, movieTaskGoesOnLater, nullptr);
+        return isMet();
+      });
+    };
+    EXPECT_TRUE(turnUntil([&] { return shadeShown() == CodecAhead::shadeOf(0); }));
+    SetMovieTimeValue(large, 38 * CodecAhead::duration + 1);
+    EXPECT_TRUE(turnUntil([&] { return askedFor() > 0; }));
+    EXPECT_EQ(askedFor(), 30u) << rate;
+    DisposeMovie(large);
+  }
 }
 
 TEST_F(FilmsOnTheirWay, TellWhenTheyCanStart) {
