@@ -82,7 +82,11 @@ class LinkScanner {
  public:
   LinkScanner(std::string_view text, std::optional<char> delimiterByte) {
     for (std::size_t i = 0; i < text.size() && state_ != stop; ++i) {
-      const State next = steps[state_][kindOf(text[i], delimiterByte)];
+      ByteKind kind = kindOf(text[i], delimiterByte);
+      // One that nothing closes is an apostrophe.
+      const bool isQuote = kind == singleQuote || kind == doubleQuote;
+      if (state_ == inTag && isQuote && text.find(text[i], i + 1) == text.npos) kind = otherByte;
+      const State next = steps[state_][kind];
       if (next == endTag) {
         store(text.substr(tagStart_, i - tagStart_));
         state_ = !delimiterByte ? afterTag : tagCount_ == 1 ? afterFirstTag : stop;

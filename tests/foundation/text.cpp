@@ -143,6 +143,8 @@ TEST(Links, AreTakenApart) {
       {"Atlas", "url =Atlas auto0 smap0"},
       {"<a'>'b>", "url =a'>'b auto0 smap0"},
       {"<'a'>T<#b>", "url ='a' targ=#b auto0 smap0"},
+      {"<Ann's film>T<main>", "url =Ann's film targ=main auto0 smap0"},
+      {"<a'>'b's>T<main>", "url =a'>'b's targ=main auto0 smap0"},
       {"<open", "url =<open auto0 smap0"},
   };
   OwnedContainer parameters;
