@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "foundation/debug_keys.h"
+#include "host/stored_names.h"
 #include "kinemo/streaming.h"
 
 namespace {
@@ -42,13 +43,16 @@ OSErr findLogFolder(std::int16_t* volume, std::int32_t* folder) {
 OSErr findLogFile(std::string name, FSSpec* file) {
   // Names are no paths.
   std::replace(name.begin(), name.end(), ':', '-');
-  constexpr std::size_t longest = 63;
-  if (name.size() > longest) name.erase(0, name.size() - longest);
-  unsigned char text[64] = {static_cast<unsigned char>(name.size())};
-  std::copy(name.begin(), name.end(), text + 1);
+  constexpr MRIndex longest = 63;
+  const Owned<MRStringRef> whole = nameFromStored(name);
+  if (!whole) return memFullErr;
+  const MRIndex length = MRStringGetLength(whole), cut = std::max<MRIndex>(length - longest, 0);
+  const Owned<MRStringRef> end(MRStringCreateWithSubstring(nullptr, whole, {cut, length - cut}));
   std::int16_t volume = 0;
   std::int32_t folder = 0;
   OSErr error = findLogFolder(&volume, &folder);
-  if (error == noErr) error = FSMakeFSSpec(volume, folder, text, file);
+  FSRef item;
+  if (error == noErr) error = FSMakeFolderRef(volume, folder, &item);
+  if (error == noErr) error = FSMakeFSSpecWithMRString(&item, end, file);
   return error == fnfErr ? OSErr{noErr} : error;
 }

@@ -236,15 +236,17 @@ OSErr makeLog(const FSSpec* file, std::string name, std::uint32_t flags, KMSLogR
   if (!made) return memFullErr;
   OSErr error = withoutExceptions([&]() -> OSErr {
     made->setFlags(flags);
-    OSErr found = noErr;
-    if (file) {
-      made->file = *file;
-    } else if (!(made->flags & kmsLogOnlyToConsole)) {
-      if (flags & kmsLogIsDated) name = dated(name);
-      if (flags & kmsLogSeparateFiles) name += "000";
-      found = findLogFile(name, &made->file);
-    }
-    return found == noErr ? made->open() : found;
+    if (file) made->file = *file;
+    if (file || made->flags & kmsLogOnlyToConsole) return made->open();
+    const auto openAs = [&](const std::string& fileName) {
+      const OSErr found = findLogFile(fileName, &made->file);
+      return found == noErr ? made->open() : found;
+    };
+    if (flags & kmsLogIsDated) name = dated(name);
+    if (made->flags & kmsLogSeparateFiles) name += "000";
+    const OSErr opened = openAs(name);
+    // Another log has that name, perhaps one of another program.
+    return opened == permErr ? openAs(dated(name)) : opened;
   });
   if (error == noErr && !liveLogs.add(made)) error = memFullErr;
   if (error == noErr) {

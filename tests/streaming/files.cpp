@@ -14,6 +14,7 @@
 #include <thread>
 #include <vector>
 
+#include "foundation/access_keys.h"
 #include "host/files/side_files.h"
 #include "host/memory.h"
 #include "host/testing/memory.h"
@@ -68,6 +69,51 @@ TEST(StreamingLogs, KeepWhatIsWritten) {
   KMSLogRelease(log);
   EXPECT_TRUE(findFile("empty").empty());
   EXPECT_EQ(KMSLogWriteEOL(nullptr, 0), paramErr);
+  ExitMovies();
+}
+
+TEST(StreamingLogs, HaveNamesInAllLetters) {
+  KMSLogRef log = nullptr;
+  for (const char* name : {"Größe.log", "記録.log"}) {
+    ASSERT_EQ(KMSLogNewLog(name, 0, &log), noErr);
+    KMSLogWriteString(log, name, 0);
+    KMSLogRelease(log);
+    EXPECT_EQ(contentsOf(findFile(name)), name);
+  }
+}
+
+TEST(StreamingLogs, MayHaveOneName) {
+  KMSLogRef logs[2];
+  for (KMSLogRef& log : logs) {
+    ASSERT_EQ(KMSLogNewLog("same.log", kmsLogOverwrites, &log), noErr);
+    KMSLogWriteString(log, "text", 0);
+  }
+  for (KMSLogRef log : logs) KMSLogRelease(log);
+  for (int i = 0; i < 2; ++i) {
+    const std::filesystem::path file = findFile("same");
+    EXPECT_EQ(contentsOf(file), "text");
+    std::filesystem::remove(file);
+  }
+}
+
+TEST(StreamingLogs, KeepTheirNamesInSeparateFiles) {
+  setenv("KinemoSafety", "KEY", 1);  // lets debug keys count
+  EnterMovies();
+  const auto* const key = reinterpret_cast<ConstStr255Param>("\21kms_log_sep_files");
+  OwnedHandle kilobytes;
+  QRMemPtrToHand("1", kilobytes.out(), 1);
+  ASSERT_EQ(KMRegisterAccessKey_priv(key, accessKeyIsSystemWide, kilobytes), noErr);
+  KMSLogRef logs[2];
+  const char* const names[] = {"many", "mama"};
+  for (int i : {0, 1}) {
+    ASSERT_EQ(KMSLogNewLog(names[i], 0, &logs[i]), noErr);
+    KMSLogWriteString(logs[i], names[i], 0);
+  }
+  for (int i : {0, 1}) {
+    KMSLogRelease(logs[i]);
+    EXPECT_EQ(contentsOf(findFile(names[i])), names[i]);
+  }
+  EXPECT_EQ(KMUnregisterAccessKey_priv(key, accessKeyIsSystemWide, kilobytes), noErr);
   ExitMovies();
 }
 
