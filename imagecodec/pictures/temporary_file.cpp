@@ -38,12 +38,22 @@ TemporaryFile::~TemporaryFile() {
 OSErr TemporaryFile::make(std::int16_t openFile) {
   std::uint32_t flags;
   FSRef item;
-  OSErr error = GetOpenFileInfo(openFile, &file_, &item, &flags);
-  if (error == noErr) error = findFreeName(file_);
+  FSSpec other;
+  if (const OSErr error = GetOpenFileInfo(openFile, &other, &item, &flags)) return error;
+  OSErr error = create(other);
+  // Unlike the folder for temporary files, this one never lies in memory: the file may be the only whole one.
+  if (error == permErr && FindFolder(userDomain, 'csch', true, &other.volume, &other.folder) == noErr) {
+    error = create(other);
+  }
+  return error == noErr ? FSpOpenDF(&file_, openForReadingAndWriting, &reference_) : error;
+}
+
+OSErr TemporaryFile::create(const FSSpec& other) {
+  file_ = other;
+  OSErr error = findFreeName(file_);
   if (error == noErr) error = FSpCreate(&file_, 'vqzt', 'vqzf', 0);
-  if (error != noErr) return error;
-  isMade_ = true;
-  return FSpOpenDF(&file_, openForReadingAndWriting, &reference_);
+  isMade_ = error == noErr;
+  return error;
 }
 
 OSErr TemporaryFile::write(std::int64_t offset, const void* bytes, std::int64_t size) const {

@@ -1,4 +1,5 @@
-// A file beside another one, for what is to take that one's place.
+// A file beside another one, for what is to take that one's place. Where the user may not write beside it, it
+// lies in the folder of his caches.
 #pragma once
 
 #include "host/files.h"
@@ -20,6 +21,8 @@ class TemporaryFile {
   [[nodiscard]] OSErr replaceContents(std::int16_t openFile);
 
  private:
+  [[nodiscard]] OSErr create(const FSSpec& other);
+
   std::int16_t reference_ = 0;
   FSSpec file_{};
   bool isMade_ = false, isKept_ = false;

@@ -12,6 +12,7 @@
 #include "kinemo/kinemo.h"
 #include "recorded_picture.h"
 #include "tests/support/host_folder.h"
+#include "tests/support/other_user.h"
 #include "tests/support/saving.h"
 
 namespace {
@@ -248,6 +249,13 @@ std::string bytesOf(const std::filesystem::path& path) {
   std::ifstream in(path, std::ios::binary);
   return {std::istreambuf_iterator<char>(in), {}};
 }
+constexpr Rect page{0, 0, 4, 6};
+void makePicture(const std::filesystem::path& path) {
+  const PaintedWorld image(page);
+  const Recorded picture(
+      [&] { StdPix(*image.pixels(), &page, nullptr, copyMode, nullptr, nullptr, nullptr, 0); }, page);
+  FSCloseFork(openFile(path, picture));
+}
 OSErr compressOntoItself(const std::filesystem::path& path) {
   FSSpec file;
   std::int16_t reference = 0;
@@ -263,15 +271,8 @@ OSErr compressOntoItself(const std::filesystem::path& path) {
 
 // While the new picture is copied into the file, it also lies beside it.
 TEST(RecompressionOntoItself, LeavesTheOldPictureOrTheNewOne) {
-  constexpr Rect page{0, 0, 4, 6};
   const std::filesystem::path file = savingFolder() / "picture", model = scratchFolder() / "model";
-  const auto make = [&](const std::filesystem::path& path) {
-    const PaintedWorld image(page);
-    const Recorded picture(
-        [&] { StdPix(*image.pixels(), &page, nullptr, copyMode, nullptr, nullptr, nullptr, 0); }, page);
-    FSCloseFork(openFile(path, picture));
-  };
-  make(model);
+  makePicture(model);
   const std::string old = bytesOf(model);
   ASSERT_EQ(compressOntoItself(model), noErr);
   const std::string compressed = bytesOf(model);
@@ -288,7 +289,7 @@ TEST(RecompressionOntoItself, LeavesTheOldPictureOrTheNewOne) {
     }
     return std::filesystem::path();
   };
-  expectNothingIsLost({[&] { make(file); },
+  expectNothingIsLost({[&] { makePicture(file); },
                        [&] {
                          const std::filesystem::path found = find();
                          if (found != file) std::filesystem::rename(found, file);
@@ -298,4 +299,25 @@ TEST(RecompressionOntoItself, LeavesTheOldPictureOrTheNewOne) {
                          const std::filesystem::path found = find();
                          return found.empty() ? "" : bytesOf(found) == old ? "old" : "new";
                        }});
+}
+
+// There it cannot lie beside the file.
+TEST(RecompressionOntoItself, WorksInAFolderWhereNobodyMayWrite) {
+  if (!ActingAs::isPossible()) GTEST_SKIP();
+  namespace fs = std::filesystem;
+  const fs::path folder = scratchFolder() / "closed", file = folder / "picture",
+                 model = scratchFolder() / "model", home = scratchFolder() / "home";
+  fs::create_directory(folder);
+  for (const fs::path& path : {file, model}) makePicture(path);
+  ASSERT_EQ(compressOntoItself(model), noErr);  // loads the codecs, too
+  fs::permissions(file, fs::perms(0666));
+  fs::permissions(folder, fs::perms(0555));
+  fs::permissions(home, fs::perms(0777));
+  fs::permissions(scratchFolder(), fs::perms(0755));
+  {
+    const ActingAs somebody(4711, 4711);
+    EXPECT_EQ(compressOntoItself(file), noErr);
+  }
+  EXPECT_EQ(bytesOf(file), bytesOf(model));
+  EXPECT_TRUE(fs::is_empty(home / ".cache"));
 }
