@@ -8,8 +8,8 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <cstdlib>
 #include <functional>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -198,6 +198,7 @@ OSErr compress(const std::string& from, const std::string& to, std::int32_t byte
     height = VIPixelBufferGetHeight(picture);
     return isEnough;
   });
+  if (width == 0) throw std::runtime_error("There are no pictures in \u201c" + from + "\u201d.");
   Target target(to, source.scale());
   OSErr error = target.begin(width, height);
   Compression compression(target);
@@ -211,8 +212,9 @@ OSErr compress(const std::string& from, const std::string& to, std::int32_t byte
 }  // namespace
 
 int main(int argc, char** argv) {
-  const int bytesPerSecond = argc == 4 ? std::atoi(argv[3]) : 0;
-  if (bytesPerSecond <= 0) {
+  int bytesPerSecond = 0;
+  char more = 0;  // as in "20k"
+  if (argc != 4 || std::sscanf(argv[3], "%d%c", &bytesPerSecond, &more) != 1 || bytesPerSecond <= 0) {
     std::fprintf(stderr, "compress MOVIE NEW_MOVIE BYTES_PER_SECOND\n");
     return 2;
   }

@@ -23,8 +23,9 @@ static void cut(const std::string& from, double start, double end, const std::st
 
 int main(int count, char** arguments) {
   double start = 0, end = 0;
-  if (count != 5 || std::sscanf(arguments[2], "%lf", &start) != 1 ||
-      std::sscanf(arguments[3], "%lf", &end) != 1) {
+  char more = 0;  // as in "1,5" or "0:01"
+  if (count != 5 || std::sscanf(arguments[2], "%lf%c", &start, &more) != 1 ||
+      std::sscanf(arguments[3], "%lf%c", &end, &more) != 1) {
     return std::fprintf(stderr, "cut FILE FROM TO NEW_FILE, for example: cut day.mov 0.5 1.5 part.mov\n"), 2;
   }
   return easy::run([&] { cut(arguments[1], start, end, arguments[4]); });

@@ -109,12 +109,12 @@ int main(int argc, char** argv) {
   }
   return easy::run([&] {
     const std::string folder = argv[2];
-    std::filesystem::create_directories(folder);
     Owned<KMVisualContext> context;
     easy::check(KMPixelBufferContextCreate(nullptr, nullptr, context.out()));
     const easy::Film movie = easy::open(argv[1]);
     easy::check(SetMovieVisualContext(movie, context), argv[1]);
     easy::waitFor(movie, argv[1]);
+    std::filesystem::create_directories(folder);
     std::printf("%d pictures\n", savePictures(movie, context, folder));
     std::printf("%u samples of sound\n", saveSound(movie, folder + "/sound.wav"));
   });

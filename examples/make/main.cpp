@@ -33,6 +33,6 @@ static void make(const std::string& path) {
 }
 
 int main(int count, char** arguments) {
-  if (count != 2) return std::fprintf(stderr, "make FILE.mov\n"), 2;
+  if (count != 2 || arguments[1][0] == '-') return std::fprintf(stderr, "make FILE.mov\n"), 2;
   return easy::run([&] { make(arguments[1]); });
 }

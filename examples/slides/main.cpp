@@ -13,6 +13,9 @@ static void makeSlides(const std::string& path, const std::string& sound,
     film.add(canvas, 3);
   }
   film.addSoundOf(easy::open(sound));
+  // Who has forgotten the first name would lose what has that of the second one.
+  if (!GetMovieIndTrackType(film, 1, 'soun', matchesMediaType))
+    throw std::runtime_error("There is no sound in \u201c" + sound + "\u201d.");
   film.save();
 }
 

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <fstream>
+#include <stdexcept>
 #include <string>
 
 namespace {
@@ -46,6 +47,7 @@ void addTexts(Track track, const std::string& path) {
     if (time > end) easy::addText(track, look, text, time - end, path);
     end = std::max(end, time);
   };
+  bool hasTexts = false;
   for (std::string line; readLine(file, &line);) {
     // "00:00:01,500 --> 00:00:04,000", then lines of text up to an empty one.
     int hours[2], minutes[2];
@@ -54,11 +56,14 @@ void addTexts(Track track, const std::string& path) {
     if (std::sscanf(line.c_str(), "%d:%d:%lf --> %d:%d:%lf", &hours[0], &minutes[0], &seconds[0], &hours[1],
                     &minutes[1], &seconds[1]) != 6)
       continue;
+    hasTexts = true;
     std::string text;
     while (readLine(file, &line) && !line.empty()) text += (text.empty() ? "" : "\n") + line;
     addUntil(hours[0] * 3600 + minutes[0] * 60 + seconds[0], "");
     addUntil(hours[1] * 3600 + minutes[1] * 60 + seconds[1], text);
   }
+  if (!hasTexts)
+    throw std::runtime_error("There are no subtitles in \u201c" + path + "\u201d. It must be SRT, in UTF-8.");
 }
 
 }  // namespace

@@ -74,10 +74,16 @@ inline std::string whyNoMovie(const std::string& path) {
 
 // After the last write. A small file is only now on its way, and a full disk noticed.
 inline void finish(std::ofstream& file, const std::string& path) {
-  if (!file.flush()) throw Error{errno == ENOSPC ? dskFulErr : ioErr, path};
+  if (!file.flush()) throw Error{errno == ENOSPC ? dskFulErr : errno == EACCES ? permErr : ioErr, path};
 }
 
 inline bool isAddress(const std::string& path) { return path.find("://") != path.npos; }
+
+// A folder, a pipe or a device.
+inline bool isNoPlainFile(const std::string& path) {
+  std::error_code ignored;
+  return std::filesystem::exists(path, ignored) && !std::filesystem::is_regular_file(path, ignored);
+}
 
 // Whether there is the folder that a file is to lie in.
 inline bool hasFolder(const std::string& path) {
@@ -147,6 +153,8 @@ int run(Work work) {
   try {
     check(EnterMovies());
     work();
+    if (std::fflush(stdout) != 0 || std::ferror(stdout))
+      throw Error{errno == ENOSPC ? dskFulErr : ioErr, "standard output"};
     result = 0;
   } catch (const std::exception& error) {
     std::fflush(stdout);

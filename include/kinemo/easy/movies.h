@@ -125,9 +125,7 @@ inline void tellWhatIsMissing(Movie movie, const std::string& path) {
 inline Film open(const std::string& path, std::uint32_t flags = 0) {
   std::error_code ignored;
   if (!isAddress(path) && !std::filesystem::exists(path, ignored) && !ignored) throw Error{fnfErr, path};
-  // A folder, a pipe or a device.
-  if (std::filesystem::exists(path, ignored) && !std::filesystem::is_regular_file(path, ignored))
-    throw Error{noMovieFound, path};
+  if (isNoPlainFile(path)) throw Error{noMovieFound, path};
   const File file(path);
   Movie movie = nullptr;
   check(NewMovieFromDataRef(&movie, newMovieActive | flags, nullptr, file.dataRef, file.type), path);
@@ -172,7 +170,7 @@ inline std::string sourceOf(Movie movie) {
 // Saves a movie with all its data in one new file. When that fails, a film that was there stays.
 inline void save(Movie movie, const std::string& path) {
   std::error_code ignored;
-  if (std::filesystem::is_directory(path, ignored)) throw Error{dupFNErr, path};
+  if (isNoPlainFile(path)) throw Error{dupFNErr, path};
   if (!hasFolder(path)) throw Error{dirNFErr, path};
   const bool isNew = !std::filesystem::exists(path, ignored) && !ignored;
   const File file(path);
@@ -182,8 +180,9 @@ inline void save(Movie movie, const std::string& path) {
   if (error != noErr && isNew) std::filesystem::remove(path, ignored);
   const std::string source = error == noErr ? "" : sourceOf(movie);
   // No writing ends so, and servers break off more often than disks.
-  const bool isReading =
-      error == eofErr || error == transferFailed || error == fnfErr || (error == ioErr && isAddress(source));
+  const bool isReading = error == eofErr || error == transferFailed ||
+                         (error == fnfErr && !std::filesystem::exists(source, ignored)) ||
+                         (error == ioErr && isAddress(source));
   check(error, isReading ? source : path);
 }
 

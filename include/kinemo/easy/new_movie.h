@@ -21,7 +21,7 @@ class NewFile {
   explicit NewFile(const std::string& path)
       : path_(std::filesystem::weakly_canonical(std::filesystem::absolute(path))),  // a link stays one
         made_(placeFor(path_)) {
-    if (std::filesystem::is_directory(path_)) throw Error{dupFNErr, path};
+    if (isNoPlainFile(path_)) throw Error{dupFNErr, path};
     if (!hasFolder(path_)) throw Error{dirNFErr, path};
     // Nobody may replace an old film that its owner has protected.
     if (std::filesystem::exists(path_) && access(path_.c_str(), W_OK) != 0) throw Error{permErr, path};
