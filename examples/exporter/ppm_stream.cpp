@@ -67,12 +67,24 @@ OSErr writePictures(const Exporter& exporter, Movie movie, GWorldPtr world, Time
   return error;
 }
 
+// Where a film is in a view, its box is as large as that. Its pictures are not.
+Rect frameOf(Movie movie, TimeValue time) {
+  Rect frame;
+  GetMovieBox(movie, &frame);
+  if (const PicHandle picture = GetMoviePict(movie, time)) {
+    frame = (*picture)->frame;
+    KillPicture(picture);
+  }
+  return frame;
+}
+
 // The movie gets back its port and its time.
 OSErr drawAll(const Exporter& exporter, Movie movie, TimeValue start, TimeValue duration,
               ComponentInstance output) {
   Rect box;
   GetMovieBox(movie, &box);
-  const Rect bounds = rectOf(0, 0, box.bottom - box.top, box.right - box.left);
+  const Rect frame = frameOf(movie, start);
+  const Rect bounds = rectOf(0, 0, frame.bottom - frame.top, frame.right - frame.left);
   GWorldPtr world = nullptr;
   if (const OSErr error = NewGWorld(&world, 32, &bounds, nullptr, nullptr, 0)) return error;
   CGrafPtr port = nullptr;
