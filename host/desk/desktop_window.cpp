@@ -344,8 +344,11 @@ void DesktopWindow::blitPicture() {
 }
 
 void DesktopWindow::show() {
-  if (copied_.empty() || !surface_) return;
-  if (!isCopiedAtOnce()) blitPicture();
-  machine_->pixels.show(copied_);
-  copied_.clear();
+  if (!surface_) return;
+  if (!copied_.empty()) {
+    if (!isCopiedAtOnce()) blitPicture();
+    machine_->pixels.show(copied_);
+    copied_.clear();
+  }
+  *shown_.isSeen = true;
 }

@@ -3,6 +3,7 @@
 
 #include "host/clock.h"
 #include "host/drop_error.h"
+#include "host/new_windows.h"
 #include "host/sound.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/own_plug_ins/audio_messages.h"
@@ -114,6 +115,7 @@ OSErr PrivatePrerollMovie_priv(Movie movie, TimeValue time, Fixed rate) {
   if ((*movie)->sound.summaryPending)
     dropError("it is made again with the next change", PrivateUpdateMovieAudioSummaryInfo(movie));
   if (!isMovie(movie)) return error;
+  WaitUntilSeen((*movie)->port);
   if (startedSound) {
     const OSErr ofDevice = waitForDevice(movie);
     if (error == noErr) error = ofDevice;

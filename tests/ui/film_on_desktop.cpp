@@ -5,6 +5,7 @@
 #include "host/files.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/easy/tracks.h"
+#include "kinemo/easy/windows.h"
 #include "kinemo/full_screen.h"
 #include "tests/movie/video.h"
 #include "tests/support/host_folder.h"
@@ -81,6 +82,21 @@ TEST(FilmOnDesktop, IsSeenWholeAndFillsTheDisplay) {
   InstallEventLoopTimer(GetMainEventLoop(), 0.3, 0, use, nullptr, nullptr);
   char* arguments[] = {name.data(), file.data(), nullptr};
   EXPECT_EQ(runMovieWindow(2, arguments), 0);
+}
+
+// The clock waits for the desktop, which takes a moment to show a new window.
+TEST(FilmOnDesktop, BeginsWithItsFirstPictureInSight) {
+  const VirtualDisplay display("800x600", false);
+  if (!display.isThere()) GTEST_SKIP() << "no Xvfb";
+  EnterMovies();
+  const Movie movie = NewMovie(newMovieActive);
+  const MemoryTrack track(movie, 'vide', {0, 0, 200, 400});
+  track.add({red}, 100 * GetMovieTimeScale(movie));
+  EXPECT_EQ(UXMovieViewPlay(easy::showInWindow(movie, "film")), noErr);
+  EXPECT_EQ(display.pixel(400, 250), 0xFF0000) << "before the program has looked for events";
+  EXPECT_NE(GetMovieRate(movie), 0);
+  DisposeMovie(movie);
+  ExitMovies();
 }
 
 // Films are mostly larger than the points that such a display has.

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "host/drop_error.h"
+#include "host/windows.h"
 #include "kinemo/controller_actions.h"
 #include "kinemo/controllers.h"
 #include "movie/controllers.h"
@@ -193,7 +194,9 @@ OSErr playMovie(ComponentInstance controller, Movie movie, bool toggles) {
     start.value = preferred > 0 ? 0 : GetMovieDuration_priv(movie);
     MCDoAction(controller, controllerGoToTime, &start);
   }
-  if (rate == 0 && preferred != 0)
+  if (rate == 0 && preferred != 0) {
+    UpdateWindows();  // its first picture is there before its clock runs
     return controllerResult(MCDoAction(controller, controllerPrerollAndPlay, preferred));
+  }
   return controllerResult(MCDoAction(controller, controllerPlay, toggles ? 0 : preferred));
 }

@@ -18,6 +18,7 @@
 #include "host/grevel/screens.h"
 #include "host/lasting.h"
 #include "host/mutex.h"
+#include "host/new_windows.h"
 #include "host/plavo/displays.h"
 #include "host/system.h"
 #include "host/window_server.h"
@@ -113,6 +114,7 @@ ShownWindow describe(std::size_t index) {
                     window.leastSize.h};
   made.takesKeys = window.takesKeys;
   made.fillsScreen = fillsScreen(window);
+  made.isSeen = window.isSeen;
   made.heard = window.heardWish;
   made.pixels = window.pixels ? window.pixels : (**(**mainScreen()).pixMap).baseAddr;
   return made;
@@ -126,6 +128,7 @@ ShownWindows withScreen(const std::vector<ShownWindow>& windows) {
   itself.kind = ShownAs::plain;
   itself.place = screen.rect;
   itself.fillsScreen = true;
+  itself.isSeen = std::make_shared<std::atomic<bool>>();
   itself.pixels = (**screen.pixMap).baseAddr;
   auto all = std::make_shared<std::vector<ShownWindow>>(windows);
   all->insert(all->begin(), itself);
@@ -272,7 +275,13 @@ std::vector<Rect> desktopDisplays() {
 void showOnDesktop() {
   auto windows = std::make_shared<std::vector<ShownWindow>>();
   for (std::size_t i = 0; i < allWindows().size(); ++i) {
-    if (allWindows()[i]->isVisible) windows->push_back(describe(i));
+    OpaqueWindow& window = *allWindows()[i];
+    if (!window.isVisible) {
+      window.isSeen = nullptr;
+      continue;
+    }
+    if (!window.isSeen) window.isSeen = std::make_shared<std::atomic<bool>>();
+    windows->push_back(describe(i));
   }
   hasShownWindows |= !windows->empty();
   {
@@ -285,6 +294,16 @@ void showOnDesktop() {
 
 void noteChoice() {
   if (++choices == 0) ++choices;
+}
+
+void WaitUntilSeen(CGrafPtr port) {
+  const WindowRef window = IsMainThread() && isOnDesktop() ? GetWindowFromPort(port) : nullptr;
+  const auto isSeen = window ? window->isSeen : nullptr;
+  if (!isSeen) return;
+  constexpr std::uint64_t patience = 3'000'000'000, step = 1000;
+  const std::uint64_t end = HostNanoseconds() + patience;
+  while (!*isSeen && !isGone && HostNanoseconds() < end) SleepMicroseconds(step);
+  *isSeen = true;  // nobody waits for it twice
 }
 
 void followDesktop() {

@@ -3,6 +3,7 @@
 // what the user did with them. Without a display the windows share simulated screens.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -55,6 +56,7 @@ struct ShownWindow {
   bool fillsScreen = false;  // of whatever size that is
   std::uint16_t heard = 0;   // the last wish of the user's that this place takes into account
   const char* pixels = nullptr;
+  std::shared_ptr<std::atomic<bool>> isSeen;  // becomes true with the first picture in it
 };
 // From front to back. Never NULL.
 using ShownWindows = std::shared_ptr<const std::vector<ShownWindow>>;

@@ -1,6 +1,8 @@
 // The record of a window, and how the windows share the screens.
 #pragma once
 
+#include <atomic>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -51,6 +53,7 @@ struct OpaqueWindow : EventTarget, ReusedLate<OpaqueWindow> {
   std::vector<SpanList> updating;  // of each BeginUpdate without its EndUpdate
   // Its own, on a desktop; NULL: it shares the screen's.
   Ptr pixels = nullptr;
+  std::shared_ptr<std::atomic<bool>> isSeen;  // there since it was shown; the display's thread sets it
   std::uint16_t heardWish = 0;  // the last one of the user's that was carried out, see desktop.h
   bool hasBegunUpdate = false;  // since the last update event
   bool isUpdateLeft = false;    // the program has heard of it, and has not begun it
