@@ -198,7 +198,7 @@ TrackEdits::TrackEdits(std::string_view track, const MovieScale& scale) : movieS
     const TimeValue64 mediaTime =
         isEmpty ? -1 : static_cast<TimeValue64>(std::min<std::uint64_t>(start, INT64_MAX));
     if (length == 0 && isLast && !isEmpty) {
-      if (hasSamples) add(toMovie(mediaEnd_ - mediaTime), mediaTime, rate);
+      if (hasSamples && mediaTime < mediaEnd_) add(toMovie(mediaEnd_ - mediaTime), mediaTime, rate);
       if (!hasSamples) open = OpenEdit{static_cast<TimeValue64>(duration()), mediaTime};
     }
     const std::uint64_t before = scale.convert(end);

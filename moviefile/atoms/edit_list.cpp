@@ -1,7 +1,9 @@
 // The atom 'edts' holds at most 'elst': which part of the media the track plays, and when.
 #include <algorithm>
 #include <span>
+#include <vector>
 
+#include "host/fixed.h"
 #include "host/memory.h"
 #include "kinemo/error_numbers.h"
 #include "movie/edits.h"
@@ -19,6 +21,8 @@ struct StoredEdit {
   Big<Fixed> mediaRate;
 };
 constexpr std::uint32_t playsNothing = 0xFFFFFFFF;
+// In seconds. Who begins at the very end of a media shows its last pictures again.
+constexpr TimeValue64 wellBehindEnd = 10;
 
 // In version 1. That is only for media that count beyond 31 bits, as pictures of seven hours do in 90,000ths of a second,
 // since not every program reads it. In version 0 others take such a time for a negative one.
@@ -49,6 +53,11 @@ OSErr takeEdits(Track track, const EditListHead& head, std::size_t room) {
     if (duration < 0 || duration > INT32_MAX) continue;  // a damaged one
     *next++ = {static_cast<TimeValue>(duration), mediaTimeOf(edit), edit.mediaRate};
   }
+  // Nothing plays there, so nobody is to find it.
+  if (next - trackEdits(track) > 1 && next[-1].trackDuration == 0 && next[-1].mediaTime >= 0) {
+    --next;
+    (*track)->edits.versionFlags |= hasEditWithoutLength;
+  }
   (*track)->edits.count = static_cast<std::int32_t>(next - trackEdits(track));
   return noErr;
 }
@@ -72,12 +81,17 @@ OSErr readEditList(PublicMovieReadState* state, Word refCon) {
 }
 
 OSErr PutEditListAtom_priv(PublicMovieWriteState* state, Track track) {
-  const std::span edits(trackEdits(track), static_cast<std::size_t>((*track)->edits.count));
+  const TrackEditEntry* const first = trackEdits(track);
+  std::vector<TrackEditEntry> edits(first, first + (*track)->edits.count);
   if (edits.empty()) return noErr;
+  const Media media = (*track)->media;
+  if ((*track)->edits.versionFlags & hasEditWithoutLength && edits.size() > 1 && media)
+    edits.push_back({0, (*media)->displayEndTime + wellBehindEnd * (*media)->timeScale, fixedOne});
   const bool areLong =
       std::ranges::any_of(edits, [](const TrackEditEntry& edit) { return edit.mediaTime > INT32_MAX; });
   return putAtom(state, 'elst', [&] {
-    const std::uint32_t versionFlags = (*track)->edits.versionFlags | (areLong ? longVersion : 0);
+    const std::uint32_t versionFlags =
+        ((*track)->edits.versionFlags & allFlags) | (areLong ? longVersion : 0);
     OSErr error = putRecord(state, EditListHead{versionFlags, static_cast<std::uint32_t>(edits.size())});
     for (const TrackEditEntry& edit : edits) {
       if (error != noErr) break;

@@ -325,3 +325,24 @@ TEST(StoredMovies, KeepEditsOfMediaThatCountBeyond32Bits) {
   EXPECT_NE(written(movie).find("elst" + number(0) + number(2)), std::string::npos);
   DisposeMovie(movie);
 }
+
+// Others stop halfway without the last one, in which nothing plays.
+TEST(StoredMovies, KeepAnEditWithoutALengthAtTheEnd) {
+  const Library library;
+  const auto edit = [](std::uint32_t duration, std::uint32_t mediaTime) {
+    return number(duration) + number(mediaTime) + number(0x10000);
+  };
+  const std::string media =
+      atom('mdia', atom('mdhd', number(0) + number(0) + number(0) + number(600) + number(1200) + number(0)));
+  const std::string list =
+      atom('elst', number(0) + number(3) + edit(300, 0) + edit(200, 900) + edit(0, 1200));
+  OSErr error = noErr;
+  const Movie movie = read(
+      atom('moov', movieHeader() + atom('trak', trackHeader(1, 500) + media + atom('edts', list))), &error);
+  EXPECT_EQ(error, noErr);
+  const Track track = GetMovieIndTrack(movie, 1);
+  EXPECT_EQ(GetTrackEditCount(track), 2);
+  EXPECT_EQ(GetTrackDuration(track), 500);
+  EXPECT_NE(written(movie).find("elst" + number(0) + number(3)), std::string::npos);
+  DisposeMovie(movie);
+}
