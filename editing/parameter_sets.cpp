@@ -70,6 +70,34 @@ std::string parameterSetsOf(ImageDescriptionHandle description) {
   return settings.areThere() ? settings.sets() : "";
 }
 
+namespace {
+
+// What is known of the pictures beside their encoder: their size and depth, and all extensions that are not its own.
+std::string picturesOf(ImageDescriptionHandle description) {
+  const ImageDescription& head = **description;
+  std::string all;
+  for (const std::int32_t number :
+       {+head.dataRefIndex, +head.width, +head.height, +head.depth, +head.colorTableID})
+    all += std::to_string(number) + ' ';
+  for (OSType type = 0; GetNextImageDescriptionExtensionType(description, &type) == noErr && type != 0;) {
+    OwnedHandle data;
+    if (type == 'avcC' || type == 'hvcC' || type == 'btrt' ||
+        GetImageDescriptionExtension(description, data.out(), type, 1) != noErr)
+      continue;
+    all += std::to_string(type) + ' ';
+    all.append(*Handle{data}, static_cast<std::size_t>(QRMemGetHandleSize(data)));
+  }
+  return all;
+}
+
+}  // namespace
+
+bool differInEncoderOnly(ImageDescriptionHandle one, ImageDescriptionHandle other) {
+  const EncoderSettings first(one), second(other);
+  return first.areThere() && second.areThere() && first.areOfH264() == second.areOfH264() &&
+         first.lengthSize() == second.lengthSize() && picturesOf(one) == picturesOf(other);
+}
+
 bool hasOneEncoder(Media media) {
   std::string first;
   const std::int32_t count = (*media)->mediaType == 'vide' ? GetMediaSampleDescriptionCount_priv(media) : 0;

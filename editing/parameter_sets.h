@@ -13,6 +13,9 @@
 // Parameter sets as they lie in a sample; empty for other codecs.
 std::string parameterSetsOf(ImageDescriptionHandle description);
 
+// Whether decoders that find the parameter sets in the frames need not know which of the two descriptions a frame has.
+bool differInEncoderOnly(ImageDescriptionHandle one, ImageDescriptionHandle other);
+
 // Whether all of a media's frames have the same.
 bool hasOneEncoder(Media media);
 

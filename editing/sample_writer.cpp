@@ -247,7 +247,21 @@ OSErr SampleWriter::addBytes(const std::string& bytes, std::int16_t index, std::
   return error == noErr ? append(to, data, size, place) : error;
 }
 
+// One for all whose frames speak for themselves: some programs begin to decode anew with another one, and lose pictures.
+SampleDescriptionHandle SampleWriter::sharedDescription(SampleDescriptionHandle description) {
+  if (!hasSeveralEncoders_) return description;
+  const auto imageOf = [](const auto& each) { return reinterpret_cast<ImageDescriptionHandle>(each); };
+  for (const OwnedHandle& each : descriptions_) {
+    if (differInEncoderOnly(imageOf(Handle{each}), imageOf(description)))
+      return reinterpret_cast<SampleDescriptionHandle>(Handle{each});
+  }
+  Handle copy = reinterpret_cast<Handle>(description);
+  if (QRMemHandToHand(&copy) == noErr) descriptions_.emplace_back(copy);
+  return description;
+}
+
 OSErr SampleWriter::addTable(SampleDescriptionHandle description, KMSampleTable table, TimeValue64* time) {
+  description = sharedDescription(description);
   const std::uint32_t count = KMSampleTableGetNumberOfEntries(table);
   for (std::uint32_t next = 1; next <= count;) {
     std::int32_t added = 0;

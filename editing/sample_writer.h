@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "editing/overlapping_samples.h"
 #include "host/component_call.h"
@@ -67,6 +68,8 @@ class SampleWriter {
   [[nodiscard]] static OSErr append(ComponentInstance to, Handle bytes, std::uint32_t size,
                                     std::int64_t* offset);
 
+  SampleDescriptionHandle sharedDescription(SampleDescriptionHandle description);
+
   std::int64_t* place_ = nullptr;
   std::optional<Movie> client_;  // who hears of the progress, if that is told
   struct Copy {
@@ -78,5 +81,6 @@ class SampleWriter {
   std::int64_t newBytes_ = 0, repeatedBytes_ = 0;  // what was copied for the first time, and again
   std::map<std::int16_t, std::int16_t> dataRefs_;  // of the source, and which they are in the destination
   OwnedHandle buffer_;
+  std::vector<OwnedHandle> descriptions_;  // of frames that have their parameter sets
   bool hasAdded_ = false, hasSeveralEncoders_ = false;
 };

@@ -460,6 +460,8 @@ TEST(FilmsForOthers, PlayClipsOfSeveralSourcesOneAfterTheOther) {
     DisposeMovie(film);
     EXPECT_EQ(ffprobe("saved.mov", "stream=codec_type"), (std::vector<std::string>{"video", "audio"}));
     const MovieIn saved("saved.mov");
+    // Some begin to decode anew with each further one, and lose pictures.
+    EXPECT_EQ(GetMediaSampleDescriptionCount(GetTrackMedia(GetMovieIndTrack(saved.movie, 1))), 1);
     Here here(saved.movie);
     Elsewhere elsewhere("saved.mov", false);
     for (const double time : {0.5, 1.9, 2.1, 2.9, 3.9, 4.1, 5.9}) {
@@ -468,6 +470,53 @@ TEST(FilmsForOthers, PlayClipsOfSeveralSourcesOneAfterTheOther) {
         EXPECT_NEAR(player->picture(time), source.darkest + 20 * std::fmod(time, 2), 4) << time;
         EXPECT_NEAR(player->sound(time), source.tone / 100.0, 1) << time;
       }
+    }
+  }
+  ExitMovies();
+}
+
+// Its decoders forgive no wrong settings, and what they need before a cut must not be seen.
+TEST(FilmsForOthers, PlayCutsOfH265FromSeveralEncoders) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  std::filesystem::create_symlink(DECODER, scratchFolder() / "halden/Components/decoder.so");
+  EnterMovies();
+  constexpr int pictures = 50;
+  constexpr double perSecond = 25;
+  const std::array<std::string, 3> encoders = {"hvc1 -preset ultrafast -x265-params keyint=20",
+                                               "hev1 -preset medium -x265-params keyint=50:bframes=3",
+                                               "hvc1 -preset fast -x265-params keyint=12:open-gop=1"};
+  for (std::size_t i = 0; i < encoders.size(); ++i) {
+    ASSERT_TRUE(ffmpeg("-f lavfi -i \"color=black:s=64x64:r=25,format=gray,geq=lum=20+4*N\" -frames:v " +
+                       std::to_string(pictures) +
+                       " -vf scale=in_range=full:out_range=tv -pix_fmt yuv420p -qp 10 -c:v libx265 -tag:v " +
+                       encoders[i] + ":log-level=none clip" + std::to_string(i) + ".mov"));
+  }
+  struct Piece {
+    int clip, first, count;
+  };
+  for (const std::vector<Piece>& pieces : {std::vector<Piece>{{0, 7, 20}, {1, 15, 20}, {2, 5, 20}},
+                                           {{1, 30, 10}, {0, 0, 25}, {1, 8, 9}, {2, 17, 30}}}) {
+    const Movie film = NewMovie(newMovieActive);
+    std::vector<int> expected;
+    for (const auto& [number, first, count] : pieces) {
+      const MovieIn clip(("clip" + std::to_string(number) + ".mov").c_str());
+      const TimeScale scale = GetMovieTimeScale(clip.movie);
+      ASSERT_EQ(InsertMovieSegment(clip.movie, film, static_cast<TimeValue>(first * scale / perSecond),
+                                   static_cast<TimeValue>(count * scale / perSecond), GetMovieDuration(film)),
+                noErr);
+      for (int i = 0; i < count; ++i) expected.push_back(20 + 4 * (first + i));
+    }
+    ASSERT_EQ(save(film, inOnePiece, "saved.mov"), noErr);
+    DisposeMovie(film);
+    EXPECT_EQ(ffprobe("saved.mov", "stream=codec_type"), std::vector<std::string>{"video"});
+    ASSERT_TRUE(ffmpeg("-i saved.mov -fps_mode passthrough -pix_fmt gray -f rawvideo shown"));
+    const std::string shown = read("shown");
+    ASSERT_EQ(shown.size(), expected.size() * 64 * 64);
+    const MovieIn saved("saved.mov");
+    Here here(saved.movie);
+    for (std::size_t i = 0; i < expected.size(); ++i) {
+      EXPECT_NEAR(static_cast<std::uint8_t>(shown[i * 64 * 64]), expected[i], 4) << i;
+      EXPECT_NEAR(here.picture((static_cast<double>(i) + 0.5) / perSecond), expected[i], 4) << i;
     }
   }
   ExitMovies();
