@@ -99,6 +99,13 @@ TEST(FilmOnDesktop, BeginsWithItsFirstPictureInSight) {
   ExitMovies();
 }
 
+TEST(FilmOnDesktop, HasRoomForItsWindowsButtonsHoweverHighItIs) {
+  UXRect frame{{0, 0}, 100, 5000 + 16};
+  easy::fitOnScreen(frame, 16);
+  EXPECT_EQ(frame.width, 240);
+  EXPECT_LT(frame.height, 1000);
+}
+
 // Films are mostly larger than the points that such a display has.
 TEST(FilmOnDesktop, KeepsItsPixelsWhereAPointHasSeveral) {
   setenv("HALDEN_SCALE", "2", 1);

@@ -29,7 +29,8 @@ inline void fitOnScreen(UXRect& frame, float barHeight) {
   const float scale =
       std::min({std::max(1.f, leastWidth / std::max(frame.width, 1.f)), width / std::max(frame.width, 1.f),
                 height / std::max(frame.height - barHeight, 1.f)});
-  frame.width = std::floor(frame.width * scale);
+  frame.width =
+      std::max(std::floor(frame.width * scale), leastWidth);  // beside a very high film there is room
   frame.height = std::floor((frame.height - barHeight) * scale) + barHeight;
 }
 
