@@ -62,12 +62,18 @@ std::int64_t sizeOfTables(std::string_view atoms, std::size_t level = 0) {
   return all;
 }
 
-// A thousand times as much can come out as went in, but only when it says the same again and again. Tracks and names do
-// not, and a few kB of them would keep programs busy for minutes.
-bool isUsual(Handle movie, Size compressed, std::int64_t more = 0) {
+// A thousand times as much can come out as went in, but only when it says the same again and again. A few kB would keep
+// programs busy for minutes.
+std::int64_t usualMost(Size compressed) {
   constexpr std::int64_t always = 1 << 19, each = 16;
-  const std::int64_t most = always + each * compressed + more, size = QRMemGetHandleSize(movie);
-  return size <= most || size - sizeOfTables({*movie, static_cast<std::size_t>(size)}) <= most;
+  return always + each * compressed;
+}
+constexpr std::int64_t mostInTables = 16 << 20;  // a day of sound has fewer packets
+
+bool isUsual(Handle movie, std::int64_t most) {
+  const std::int64_t size = QRMemGetHandleSize(movie);
+  return size <= most || (size <= most + mostInTables &&
+                          size - sizeOfTables({*movie, static_cast<std::size_t>(size)}) <= most);
 }
 
 // A film of thousands of clips has as many tracks that are alike. But it is large itself.
@@ -89,7 +95,8 @@ OSErr decompress(const PublicMovieReadState& state, OSType compressor, Handle da
   if (dataSize < 0) return badMovieAtom;
   std::memcpy(&size, *data, sizeof size);
   constexpr std::uint32_t largest = 255 << 20;  // many times the largest movie atom that is any use
-  if (size > largest) return badMovieAtom;
+  const std::int64_t most = usualMost(dataSize);
+  if (size > largest || (size > most + mostInTables && size > most + sizeOfFile(state))) return badMovieAtom;
   OwnedInstance decompressor;
   OSErr error = OpenADefaultComponent('ddec', compressor, decompressor.out());
   if (error != noErr) return error;
@@ -99,7 +106,7 @@ OSErr decompress(const PublicMovieReadState& state, OSType compressor, Handle da
   const HandleLock lockData(data), lockMovie(*movie);
   error = static_cast<OSErr>(
       DataCodecDecompress(decompressor, *data + sizeof size, dataSize, *Handle{*movie}, std::uint32_t{size}));
-  if (error == noErr && !isUsual(*movie, dataSize) && !isUsual(*movie, dataSize, sizeOfFile(state)))
+  if (error == noErr && !isUsual(*movie, most) && !isUsual(*movie, most + sizeOfFile(state)))
     return badMovieAtom;
   return error;
 }
@@ -165,7 +172,7 @@ OSErr compressMovieResource(Handle movie) {
   }
   if (error != noErr) return error;
   if (dataSize > most) return paramErr;
-  if (!isUsual(movie, static_cast<Size>(dataSize))) return noErr;  // no reader would believe it
+  if (!isUsual(movie, usualMost(static_cast<Size>(dataSize)))) return noErr;  // no reader would believe it
   constexpr std::uint32_t atomHead = sizeof(AtomHead);
   const std::uint32_t all = dataSize + std::uint32_t{sizeof(CompressedMovie)};
   const CompressedMovie head{{all, 'moov'},
