@@ -439,13 +439,8 @@ std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 
     const TimeValue64 from = std::max(start, editStart), to = std::min(end, editEnd);
     if (from < to) {
       const TimeValue64 offset = from - editStart;
-      EditPiece piece{restOf(track, edit, offset, placeAfter(track, edit, offset)),
-                      offset > 0,
-                      -1,
-                      -1,
-                      static_cast<TimeValue>(editEnd - from),
-                      from,
-                      -1};
+      EditPiece piece{
+          restOf(track, edit, offset, placeAfter(track, edit, offset)), offset > 0, -1, -1, from, -1};
       piece.trackDuration = static_cast<TimeValue>(to - from);
       if (piece.mediaTime >= 0) {
         piece.mediaEnd = mediaEndAfter(track, edit, to - editStart);
@@ -474,11 +469,8 @@ std::vector<EditPiece> cutOut(Track track, TimeValue64 start, TimeValue64 end) {
   std::vector<EditPiece> pieces;
   for (const EditPiece& piece : editsBetween(track, start, end)) {
     const TimeScale scale = (*(*track)->movie)->timeScale;
-    if (pieces.empty() || !takeLastPicture(track, piece, scale, pieces.back().lastSeen, &pieces.back())) {
+    if (pieces.empty() || !takeLastPicture(track, piece, scale, pieces.back().lastSeen, &pieces.back()))
       pieces.push_back(piece);
-    } else {
-      pieces.back().left += piece.left;
-    }
   }
   if (pieces.empty()) return pieces;
   // What the last moment leaves of a sound is wanted when another one follows.
@@ -502,7 +494,6 @@ std::vector<EditPiece> cutOut(Track track, TimeValue64 start, TimeValue64 end) {
   EditPiece next = first;
   next.mediaTime = rest.next.mediaTime;
   next.trackDuration -= shown;
-  next.left -= shown;
   next.start += shown;
   first.trackDuration = shown;
   first.mediaEnd = next.mediaTime;

@@ -66,7 +66,6 @@ struct EditPiece : TrackEditEntry {
   bool startsInside;     // its edit begins earlier
   TimeValue64 mediaEnd;  // where the media goes on
   TimeValue64 editEnd;   // the same for the whole edit
-  TimeValue left;        // how long the edit still lasts when the piece begins
   TimeValue64 start;     // when that is in the track
   TimeValue64 lastSeen;  // in the media, at the last moment
 };

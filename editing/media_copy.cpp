@@ -4,23 +4,18 @@
 #include <cstdlib>
 #include <utility>
 
-#include "editing/parameter_sets.h"
-#include "editing/progress.h"
 #include "editing/sample_times.h"
 #include "editing/shared_data_refs.h"
 #include "host/fixed.h"
 #include "host/mirel/owned.h"
-#include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/error_numbers.h"
-#include "kinemo/own_plug_ins/entry_range.h"
 #include "kinemo/sample_table.h"
 #include "movie/chapters.h"
 #include "movie/edits.h"
 #include "movie/media.h"
 #include "movie/records.h"
-#include "movie/shown_moments.h"
 #include "movie/time_scale.h"
 #include "movie/valid.h"
 
@@ -66,46 +61,8 @@ OSErr MediaCopy::findNeeded(TimeValue64 start, TimeValue64 end, Needed* needed) 
   return error == noErr ? sampleAt(from, decodeEnd - 1, &needed->last) : error;
 }
 
-// Others would begin anew.
-bool MediaCopy::standsStill() const { return isForOthers_ && showsStills((*to_)->mediaType); }
-
-Fixed MediaCopy::speedOf(const EditPiece& piece) const {
-  return isMedia(to_) && standsStill() && piece.mediaRate > 0 ? piece.mediaRate : fixedOne;
-}
-
-TimeValue64 MediaCopy::roundingOf(const EditPiece& piece) const {
-  const Fixed speed = speedOf(piece);
-  const bool countsAlike = !isMedia(to_) || !standsStill() || (*from_)->timeScale == (*to_)->timeScale;
-  if (speed == fixedOne && countsAlike) return 0;
-  return retimed(1, (*from_)->timeScale, (*to_)->timeScale, speed) + 1;
-}
-
-bool MediaCopy::goesOn(const EditPiece& piece) const {
-  return piece.startsInside || (piece.mediaTime == playedUntil_ && speedOf(piece) == playedSpeed_);
-}
-
-// When the picture that a piece shows first appears later than in the source.
-OSErr MediaCopy::findChange(const EditPiece& piece, Change* change) const {
-  *change = {speedOf(piece)};
-  if (!standsStill() && !writesTimeCode()) return noErr;
-  if (!goesOn(piece)) {
-    // The rest of an edit may begin where the media ends, and shows its last picture.
-    const TimeValue64 start = std::min(piece.mediaTime, (*from_)->displayEndTime - 1);
-    std::int32_t shown = 0;
-    TimeValue64 appears = 0;
-    const OSErr error = shownAt((*from_)->handler, start, &shown, &appears, nullptr);
-    const TimeValue64 by = start - appears;
-    if (error != noErr) return error;
-    if (by > 0) change->late = {shown, start, by};
-  }
-  return noErr;
-}
-
 std::vector<EditPiece> MediaCopy::piecesBetween(Track track, TimeValue start, TimeValue end) {
   std::vector<EditPiece> all;
-  movieScale_ = (*(*track)->movie)->timeScale;
-  // A file of its own gets one slice after the other, and they go on with each other.
-  if (isForOthers_) return editsBetween(track, start, end);
   for (EditPiece& piece : cutOut(track, start, end)) {
     piece.cut = isMedia(to_) ? cutElsewhere(track, piece, (*to_)->track) : 0;
     // Then it has its own place there to the sample, and is no slice that goes on with what lies before it.
@@ -142,11 +99,10 @@ std::vector<EditPiece> MediaCopy::piecesBetween(Track track, TimeValue start, Ti
       }
       if (lasts <= 0 || lasts >= before.trackDuration) continue;
       EditPiece next = before;
-      before.trackDuration = before.left = static_cast<TimeValue>(lasts);
+      before.trackDuration = static_cast<TimeValue>(lasts);
       before.mediaEnd = before.editEnd = time;
       before.lastSeen = time - 1;
       next.trackDuration -= before.trackDuration;
-      next.left -= before.trackDuration;
       next.start += before.trackDuration;
       next.mediaTime = time;
       next.cut = 0;
@@ -173,84 +129,54 @@ OSErr MediaCopy::add(const EditPiece& piece, TimeValue64* mediaTime) {
   OSErr error = shownAt(from, start, &shown, &shownTime, nullptr);
   if (error == noErr) error = findNeeded(start, end, &needed);
   if (error == noErr) error = findNeeded(start, std::max(end, piece.editEnd), &ofEdit);
-  // A unit of the media can last longer than the piece that ended in it: then the rest of its picture is another one.
-  if (endedInsideUnit_ && start > shownTime) playedUntil_ = -1;
-  endedInsideUnit_ = piece.mediaTime + playedDuration(piece.trackDuration, movieScale_, (*from_)->timeScale,
-                                                      piece.mediaRate) <
-                     end;
-  if (error == noErr) error = assureCopied(needed, shown, ofEdit.last, piece);
+  Copied copied{};
+  if (error == noErr) error = assureCopied(needed, shown, ofEdit.last, &copied);
   if (error != noErr) return error;
-  playedUntil_ = end;
-  playedSpeed_ = speedOf(piece);
-  const Copied& copied = copied_[used_];
-  if (error == noErr) {
-    error = static_cast<OSErr>(MediaSampleNumToDisplayTime(to, copied.firstThere + shown - copied.first,
-                                                           &thereTime, &thereDuration));
-  }
+  error = static_cast<OSErr>(
+      MediaSampleNumToDisplayTime(to, copied.firstThere + shown - copied.first, &thereTime, &thereDuration));
   if (error != noErr) return error;
-  if (copied.change.late.number == shown) shownTime = copied.change.late.from;
-  const TimeValue64 skipped =
-      retimed(start - shownTime, (*from_)->timeScale, (*to_)->timeScale, copied.change.speed);
+  const TimeValue64 skipped = convertedToScale(start - shownTime, (*from_)->timeScale, (*to_)->timeScale);
   *mediaTime = thereTime + std::min(skipped, thereDuration - 1);
   return noErr;
 }
 
 OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t shown, std::int32_t lastOfEdit,
-                              const EditPiece& piece) {
+                              Copied* copied) {
   const auto [first, last] = needed;
-  Change change;
-  if (const OSErr error = findChange(piece, &change)) return error;
   // The last stretch is at the destination's end, so that it can be made longer. In any other one the whole
   // edit has to lie, or its pieces would be torn apart.
-  const auto serves = [&, first = first](const Copied& stretch) {
+  const auto found = std::ranges::find_if(copied_, [&, first = first](const Copied& stretch) {
     const bool isLast = &stretch == &copied_.back();
-    const LateSample &late = change.late, &there = stretch.change.late;
-    const bool hasAll = there.number == 0 || there.from <= piece.mediaTime;
-    if (!hasAll || (late.number > 0 && late.from != there.from)) return false;
-    if (stretch.change.speed != change.speed || shown < stretch.first) return false;
-    return stretch.basis <= first && (lastOfEdit <= stretch.last || (isLast && first <= stretch.last + 1));
-  };
-  if (!piece.startsInside || used_ >= copied_.size() || !serves(copied_[used_])) {
-    const auto found = std::find_if(copied_.begin(), copied_.end(), serves);
-    used_ = static_cast<std::size_t>(found - copied_.begin());
+    return stretch.first <= first && (lastOfEdit <= stretch.last || (isLast && first <= stretch.last + 1));
+  });
+  if (found != copied_.end()) {
+    std::int32_t unused = 0;
+    const OSErr error = last > found->last ? copySamples(found->last + 1, last, &unused) : OSErr{noErr};
+    if (error == noErr) found->last = std::max(found->last, last);
+    *copied = *found;
+    return error;
   }
-  if (used_ == copied_.size()) {
-    const std::int32_t end = std::max(last, lastOfEdit);
-    // What lies before them in a clip need not be what they build upon.
-    if (const std::vector<SamplesThere> there = findThere(first, end);
-        !there.empty() && there.back().first <= shown) {
-      copied_.push_back({there.back().first, end, there.back().there, there.back().first, change});
-      closeStretch();
-      return noErr;
-    }
-    Copied added{first, last, 0, first, change};
-    // At another speed the samples go on behind the others, which those that follow build upon.
-    const Copied* before = copied_.empty() ? nullptr : &copied_.back();
-    const bool canFollow = before && before->change.speed != change.speed && before->last + 1 == shown &&
-                           before->basis <= first && change.late.number == 0 && !(*from_)->hasDisplayOffsets;
-    if (canFollow) {
-      added.first = shown;
-      added.basis = before->basis;
-    }
-    // The last samples there may be shown after others that are decoded later, and were not copied. What
-    // comes behind must not be shown among them.
-    const ComponentResult extended = MediaSTGrout((*to_)->handler, 0, nullptr);
-    if (extended != noErr && !notImplemented(extended)) return static_cast<OSErr>(extended);
-    if (const OSErr error = copySamples(added.first, last, change, &added.firstThere)) return error;
-    used_ = copied_.size();
-    copied_.push_back(added);
+  const std::int32_t end = std::max(last, lastOfEdit);
+  // What lies before them in a clip need not be what they build upon.
+  if (const std::vector<SamplesThere> there = findThere(first, end);
+      !there.empty() && there.back().first <= shown) {
+    *copied = {there.back().first, end, there.back().there};
+    copied_.push_back(*copied);
+    closeStretch();
     return noErr;
   }
-  Copied& found = copied_[used_];
-  if (last <= found.last) return noErr;
-  std::int32_t unused = 0;
-  const OSErr error = copySamples(found.last + 1, last, {change.speed}, &unused);
-  if (error == noErr) found.last = last;
+  // The last samples there may be shown after others that are decoded later, and were not copied. What
+  // comes behind must not be shown among them.
+  const ComponentResult extended = MediaSTGrout((*to_)->handler, 0, nullptr);
+  if (extended != noErr && !notImplemented(extended)) return static_cast<OSErr>(extended);
+  *copied = {first, last, 0};
+  const OSErr error = copySamples(first, last, &copied->firstThere);
+  if (error == noErr) copied_.push_back(*copied);
   return error;
 }
 
 bool MediaCopy::canShare() const {
-  return mode_ == byReference && !isForOthers_ && isMedia(from_) && isMedia(to_) &&
+  return mode_ == byReference && isMedia(from_) && isMedia(to_) &&
          ((*to_)->mediaType == 'soun' || namesChapters((*to_)->track)) && (*from_)->handler &&
          (*to_)->handler && (*from_)->timeScale == (*to_)->timeScale && (*to_)->displayEndTime > 0;
 }
@@ -271,10 +197,8 @@ std::vector<SamplesThere> MediaCopy::findThere(std::int32_t first, std::int32_t 
   return findSamplesThere(from, first, last, (*to_)->handler, description);
 }
 
-OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, const Change& change,
-                             std::int32_t* firstThere) {
+OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, std::int32_t* firstThere) {
   const ComponentInstance from = (*from_)->handler;
-  const LateSample& late = change.late;
   TimeValue64 landing = -1;
   while (first <= last) {
     OSErr error = noErr;
@@ -293,14 +217,8 @@ OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, const Change
       error = static_cast<OSErr>(MediaSTGetSizeOfSamples64(from, first, count, &size));
       if (error == noErr) error = report(size);
     }
-    if (error == noErr && late.number >= first && late.number < first + count)
-      error = showLater(table, late.number - first, late.by, landing < 0 && late.number == first,
-                        !(*from_)->hasDisplayOffsets);
-    if (error == noErr && late.number == first && writesTimeCode())
-      error = countFromLateSample(late, description, table);
     const bool isSound = (*to_)->mediaType == 'soun';
-    if (error == noErr)
-      error = setTimeScale(table, time, (*to_)->timeScale, change.speed, isSound ? description : nullptr);
+    if (error == noErr) error = setTimeScale(table, time, (*to_)->timeScale, isSound ? description : nullptr);
     if (error == noErr) error = addTable(description, table, landing < 0 ? &landing : &time);
     if (error == noErr && !isMedia(to_)) error = invalidMedia;  // a client who heard of it has disposed of it
     if (error != noErr) return error;
@@ -309,4 +227,4 @@ OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, const Change
   return sampleAt((*to_)->handler, landing, firstThere);
 }
 
-void MediaCopy::closeStretch() { copied_.push_back({INT32_MAX, 0, 0, INT32_MAX, {fixedOne}}); }
+void MediaCopy::closeStretch() { copied_.push_back({INT32_MAX, 0, 0}); }

@@ -53,13 +53,11 @@ TimeValue64 retimed(TimeValue64 time, TimeScale from, TimeScale to, Fixed speed)
   return std::llround(static_cast<double>(time) * to / from * fixedOne / speed);
 }
 
-OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale, Fixed speed,
-                   SampleDescriptionHandle sound) {
+OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale, SampleDescriptionHandle sound) {
   const TimeScale before = KMSampleTableGetTimeScale(table);
-  if (before == scale && speed == fixedOne) return noErr;
-  // In a run; of samples as short as those of sound there are more.
-  const std::uint32_t most = speed == fixedOne ? 1 << 16 : 1 << 24;
-  const auto converted = [=](TimeValue64 time) { return retimed(time, before, scale, speed); };
+  if (before == scale) return noErr;
+  constexpr std::uint32_t most = 1 << 16;  // in a run; of samples as short as those of sound there are more
+  const auto converted = [=](TimeValue64 time) { return convertedToScale(time, before, scale); };
   std::vector<KMSampleTableEntry> runs;
   TimeValue64 time = start, there = converted(start);
   if (sound && !canBeRounded(table, frameSizeOf(sound), before, scale)) return differentMediaTypes;
@@ -89,40 +87,4 @@ OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale, Fixe
   }
   const OSErr error = KMSampleTableSetTimeScale(table, scale);
   return error == noErr ? replaceEntries(table, runs) : error;
-}
-
-OSErr showLater(KMSampleTable table, std::int32_t index, TimeValue64 by, bool isFirst, bool inItsOrder) {
-  std::vector<KMSampleTableEntry> runs;
-  auto left = static_cast<std::int64_t>(index);  // samples before it
-  for (const KMSampleTableEntry& entry : EntryRange(table)) {
-    const std::int64_t count = entry.numberOfSamples;
-    if (count == 0) continue;
-    const std::int64_t size = entry.dataSize / count;
-    const auto add = [&](std::int64_t first, std::int64_t samples) {
-      if (samples <= 0) return;
-      runs.push_back(entry);
-      runs.back().dataOffset += first * size;
-      runs.back().dataSize = static_cast<std::uint32_t>(samples * size);
-      runs.back().numberOfSamples = static_cast<std::uint32_t>(samples);
-    };
-    // It stands alone, and so does the one before.
-    const std::int64_t cuts[] = {0, std::clamp<std::int64_t>(left - 1, 0, count),
-                                 std::clamp<std::int64_t>(left, 0, count),
-                                 std::clamp<std::int64_t>(left + 1, 0, count), count};
-    for (int i = 0; i < 4; ++i) {
-      add(cuts[i], cuts[i + 1] - cuts[i]);
-      if (i != 2 || cuts[i] == cuts[i + 1]) continue;
-      KMSampleTableEntry& late = runs.back();
-      // Other programs go by the times at which samples are decoded, where they can.
-      const bool hasOneBefore = runs.size() > 1;
-      if (!inItsOrder || late.decodeDuration <= by || (!hasOneBefore && !isFirst)) {
-        late.displayOffset += by;
-        continue;
-      }
-      late.decodeDuration -= by;
-      if (hasOneBefore) runs[runs.size() - 2].decodeDuration += by;
-    }
-    left -= count;
-  }
-  return replaceEntries(table, runs);
 }

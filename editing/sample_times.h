@@ -16,13 +16,8 @@ TimeValue64 retimed(TimeValue64 time, TimeScale from, TimeScale to, Fixed speed)
 
 // Converts times so that each sample begins where it did, as near as can be: what is rounded does not add up.
 // The description only of sound.
-[[nodiscard]] OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale, Fixed speed,
+[[nodiscard]] OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale,
                                  SampleDescriptionHandle sound);
-
-// Lets one sample of the table be shown later, and the others when they were. Where samples are shown in the order
-// in which they are decoded, it is decoded later too; the first one of a media needs none before it for that.
-[[nodiscard]] OSErr showLater(KMSampleTable table, std::int32_t index, TimeValue64 by, bool isFirst,
-                              bool inItsOrder);
 
 // Puts these in the place of all that the table has.
 [[nodiscard]] OSErr replaceEntries(KMSampleTable table, const std::vector<KMSampleTableEntry>& entries);

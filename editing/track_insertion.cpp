@@ -62,15 +62,14 @@ MediaCopy::Mode modeFor(Media from, Media to) {
 }
 
 // A long edit may be copied in slices, each of which is rounded. Between them no sample may be left out.
-bool continuesLastEdit(Track track, TimeValue64 time, TimeValue64 mediaTime, Fixed rate,
-                       TimeValue64 rounding) {
+bool continuesLastEdit(Track track, TimeValue64 time, TimeValue64 mediaTime, Fixed rate) {
   const std::int32_t count = (*track)->edits.count;
   if (count == 0 || (*track)->duration != time) return false;
   const TrackEditEntry& last = trackEdits(track)[count - 1];
   if (last.mediaTime < 0 || last.mediaRate != rate) return false;
   const TimeValue64 end = last.mediaTime + trackToMediaTime(track, last.trackDuration, rate);
   const bool isRounded = trackToMediaTime(track, 1, rate) > 1;
-  return std::abs(end - mediaTime) <= (isRounded ? 1 : 0) + rounding;
+  return std::abs(end - mediaTime) <= (isRounded ? 1 : 0);
 }
 
 // Pictures and texts need not begin with a moment of their film, so an edit cut out of it begins and ends up to one behind
@@ -103,7 +102,6 @@ OSErr extendLastEdit(Track track, TimeValue duration) {
 // Where a piece comes to lie in the other track, in the time of that one's movie.
 struct PiecePlace {
   TimeValue64 start, end;
-  TimeValue64 editEnd;  // of the whole edit that it is a part of
 };
 
 // An edit can last for a part of a moment longer than its media did, so what was added there would be seen at its end.
@@ -140,36 +138,20 @@ struct CopiedPiece {
   TimeValue64 lastPicture = -1;  // the last one that may be seen; -1: any may follow
 };
 
-OSErr copyPiece(Track from, Track to, const PiecePlace& place, EditPiece* piece, MediaCopy* copy,
-                CopiedPiece* copied) {
+OSErr copyPiece(Track from, Track to, EditPiece* piece, MediaCopy* copy, CopiedPiece* copied) {
   const TimeScale fromScale = (*(*from)->movie)->timeScale, toScale = (*(*to)->movie)->timeScale;
   const Media source = (*from)->media, media = (*to)->media;  // clients who are called may dispose of them
-  const auto lengthInMedia = [&]() -> PieceLength {
-    const auto inMedia = [&](TimeValue64 moment) {
-      return convertedToScale(moment, toScale, (*media)->timeScale);
-    };
-    const TimeValue64 start = inMedia(place.start);
-    return {inMedia(place.end) - start, inMedia(place.editEnd) - start};
-  };
-  if (piece->mediaTime < 0) {
-    if (media) return copy->addGap(lengthInMedia(), piece->startsInside, &copied->mediaTime);
-    copied->rate = piece->mediaRate;
-    return noErr;
-  }
-  if (copy->writesTexts()) return copy->addTexts(*piece, lengthInMedia(), &copied->mediaTime);
-
-  TimeValue64 lastPicture = -1;
-  if (!copy->isForOthers()) lastPicture = beginWithPicture(from, toScale > fromScale, piece);
+  copied->rate = piece->mediaRate;
+  if (piece->mediaTime < 0) return noErr;
+  const TimeValue64 lastPicture = beginWithPicture(from, toScale > fromScale, piece);
   if (const OSErr error = copy->add(*piece, &copied->mediaTime)) return error;
-  if (copy->speedOf(*piece) == fixedOne) copied->rate = piece->mediaRate;
   if (media && copied->mediaTime >= 0 && lastPicture >= 0)
     copied->lastPicture =
         copied->mediaTime + convertedToScale(lastPicture, (*source)->timeScale, (*media)->timeScale);
   return noErr;
 }
 
-OSErr insertPiece(Track to, const PiecePlace& place, const EditPiece& piece, const MediaCopy& copy,
-                  const CopiedPiece& copied) {
+OSErr insertPiece(Track to, const PiecePlace& place, const EditPiece& piece, const CopiedPiece& copied) {
   const auto begin = static_cast<TimeValue>(place.start);
   TimeValue64 mediaTime = copied.mediaTime, until = place.end, held = -1;
   if (const Media media = (*to)->media; media && copied.lastPicture >= 0) {
@@ -185,8 +167,8 @@ OSErr insertPiece(Track to, const PiecePlace& place, const EditPiece& piece, con
     }
   }
   const auto length = static_cast<TimeValue>(until - begin), rest = static_cast<TimeValue>(place.end - until);
-  const bool goesOn = piece.startsInside && mediaTime >= 0 &&
-                      continuesLastEdit(to, begin, mediaTime, copied.rate, copy.roundingOf(piece));
+  const bool goesOn =
+      piece.startsInside && mediaTime >= 0 && continuesLastEdit(to, begin, mediaTime, copied.rate);
   const OSErr error = goesOn ? extendLastEdit(to, length)
                              : InsertIntoTrack_priv(to, begin, length, mediaTime, copied.rate, piece.cut);
   return error == noErr && rest > 0 ? InsertIntoTrack_priv(to, begin + length, rest, held, copied.rate)
@@ -205,10 +187,10 @@ OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, 
     const TimeValue64 newStart = std::exchange(newEnd, time + convertedToScale(passed, fromScale, toScale));
     if (newStart == newEnd) continue;
     if (newEnd > INT32_MAX) return badDuration;
-    const PiecePlace place{newStart, newEnd, newStart + convertedToScale(piece.left, fromScale, toScale)};
+    const PiecePlace place{newStart, newEnd};
     CopiedPiece copied;
-    OSErr error = copyPiece(from, to, place, &piece, copy, &copied);
-    if (error == noErr) error = insertPiece(to, place, piece, *copy, copied);
+    OSErr error = copyPiece(from, to, &piece, copy, &copied);
+    if (error == noErr) error = insertPiece(to, place, piece, copied);
     if (error != noErr) return error;
   }
   return noErr;

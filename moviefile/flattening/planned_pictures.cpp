@@ -27,8 +27,6 @@ namespace {
 
 // In this scale what nobody is to see takes no time that counts.
 constexpr TimeScale fineScale = 12000;
-// Between two edits, so that nobody who rounds shows what comes behind the first one.
-constexpr TimeValue64 editMargin = 2;
 
 }  // namespace
 
@@ -43,8 +41,8 @@ bool PlannedPictures::canPlan(Track track) {
 OSErr PlannedPictures::plan() {
   writer().tellEncoders();
   OSErr error = findScenes();
-  if (error == noErr) error = refineScale();
-  findGaps();
+  if (error == noErr && isWhole()) error = refineScale();
+  if (isWhole()) findGaps();
   if (error == noErr && longestGap_ > 0) error = planGaps();
   for (const Scene& scene : scenes_) {
     if (error == noErr) error = planScene(scene);
@@ -55,15 +53,8 @@ OSErr PlannedPictures::plan() {
 
 OSErr PlannedPictures::findScenes() {
   const MediaType& media = **source();
-  TimeValue64 start = 0;
-  for (std::int32_t i = 0; i < (*from_)->edits.count; ++i) {
-    const TrackEditEntry entry = trackEdits(from_)[i];
-    const PlayedEdit edit{start,           start + entry.trackDuration,
-                          entry.mediaTime, media.displayEndTime,
-                          entry.mediaRate, movieScale_,
-                          media.timeScale};
-    start = edit.end;
-    if (edit.mediaStart < 0 || edit.start >= edit.end) continue;
+  for (const PlayedEdit& edit : playedEdits()) {
+    if (edit.mediaStart < 0) continue;
     const auto find = [&](TimeValue64 moment, TimeValue64* appears, TimeValue64* stays) {
       std::int32_t sample = 0;
       return shownAt(media.handler, std::max(mediaTimeAt(edit, moment), media.displayStartTime), &sample,
@@ -87,8 +78,7 @@ OSErr PlannedPictures::findScenes() {
 
 OSErr PlannedPictures::refineScale() {
   const bool isPlain = std::ranges::all_of(scenes_, [](const Scene& scene) {
-    return std::ranges::all_of(
-        scene.edits, [](const PlayedEdit& edit) { return edit.rate == 0 || edit.rate == fixedOne; });
+    return std::ranges::all_of(scene.edits, [](const PlayedEdit& edit) { return edit.rate == fixedOne; });
   });
   if (scenes_.empty() || scale_ >= fineScale ||
       (isPlain && scenes_.size() == 1 && scenes_[0].first <= (*source())->displayStartTime))
@@ -227,14 +217,20 @@ bool PlannedPictures::tellsEncodersOfH265() const {
          ((*description)->format == 'hvc1' || (*description)->format == 'hev1');
 }
 
+// Between two edits, so that nobody who rounds shows what comes behind the first one.
+void PlannedPictures::keepMargin() {
+  constexpr TimeValue64 margin = 2;
+  if (!hidesLast_ && end_ > 0 && isWhole()) end_ += margin;
+}
+
 TimeValue64 PlannedPictures::hide() {
-  if (!hidesLast_ && end_ > 0) end_ += editMargin;
+  keepMargin();
   hidesLast_ = true;
   return end_++;
 }
 
 void PlannedPictures::beginEdit(TimeValue64 start) {
-  if (!hidesLast_ && end_ > 0) end_ += editMargin;
+  keepMargin();
   hidesLast_ = false;
   edits_.push_back({start, start, end_});
 }
@@ -253,8 +249,7 @@ void PlannedPictures::showPictures(const Scene& scene, const std::vector<TimeVal
     const TimeValue64 moment = firstMoment();
     const TimeValue64 exact =
         inMedia(edit, played->start) + retimed(std::max<TimeValue64>(appears - played->mediaStart, 0),
-                                               played->mediaScale, scale_,
-                                               played->rate == 0 ? fixedOne : played->rate);
+                                               played->mediaScale, scale_, played->rate);
     const TimeValue64 latest = inMedia(edit, moment);
     const TimeValue64 behindLastMoment = moment > played->start ? inMedia(edit, moment - 1) + 1 : latest;
     const TimeValue64 time = std::max(std::min(std::max(exact, behindLastMoment), latest), earliest);

@@ -10,8 +10,8 @@
 class PlannedPictures : public PlannedTrack {
  public:
   // In its gaps other pictures may be seen, which lie behind it. Then these stay.
-  PlannedPictures(Track from, Track to, SampleWriter* writer, bool isSeenThrough)
-      : PlannedTrack(from, to, writer), isSeenThrough_(isSeenThrough) {}
+  PlannedPictures(Track from, Track to, SampleWriter* writer, TimeValue end, bool isSeenThrough)
+      : PlannedTrack(from, to, writer, end), isSeenThrough_(isSeenThrough || !isWhole()) {}
   // Nothing else turns pictures round.
   static bool canPlan(Track track);
   [[nodiscard]] OSErr plan() override;
@@ -40,6 +40,7 @@ class PlannedPictures : public PlannedTrack {
                     std::span<const std::size_t> order, std::vector<TimeValue64>* there);
   bool tellsEncodersOfH265() const;
   TimeValue64 hide();
+  void keepMargin();
   void beginEdit(TimeValue64 start);
   void planDecoding();
 

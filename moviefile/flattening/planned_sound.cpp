@@ -44,16 +44,9 @@ OSErr PlannedSound::plan() {
   isSpread_ = std::any_of(formats.begin(), formats.end(),
                           [](const SampleFormat& format) { return format.sound.format == '.mp3'; });
   OSErr error = noErr;
-  TimeValue64 start = 0;
-  for (std::int32_t i = 0; error == noErr && i < (*from_)->edits.count; ++i) {
-    const TrackEditEntry entry = trackEdits(from_)[i];
-    const PlayedEdit edit{start,           start + entry.trackDuration,
-                          entry.mediaTime, (*source())->displayEndTime,
-                          fixedOne,        movieScale_,
-                          scale_};
-    start = edit.end;
-    if (edit.start >= edit.end || (edits_.empty() && edit.mediaStart < 0)) continue;
-    error = edit.mediaStart < 0 ? planSilence(edit) : planClip(edit);
+  for (const PlayedEdit& edit : playedEdits()) {
+    if (edit.mediaStart < 0 && edits_.empty()) continue;
+    if (error == noErr) error = edit.mediaStart < 0 ? planSilence(edit) : planClip(edit);
     if (error == noErr && times_.size() > mostSamples) error = tooLarge;
   }
   if (error != noErr || times_.empty()) return error;

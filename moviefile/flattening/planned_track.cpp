@@ -6,30 +6,45 @@
 #include "editing/edit_list.h"
 #include "editing/parameter_sets.h"
 #include "editing/sample_times.h"
-#include "host/fixed.h"
 #include "host/mirel/owned.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/media_samples.h"
 #include "kinemo/own_plug_ins/entry_range.h"
 #include "kinemo/sample_table.h"
+#include "movie/edits.h"
 #include "movie/media_samples.h"
 #include "movie/records.h"
-#include "movie/shown_moments.h"
 #include "movie/valid.h"
 
-PlannedTrack::PlannedTrack(Track from, Track to, SampleWriter* writer)
+PlannedTrack::PlannedTrack(Track from, Track to, SampleWriter* writer, TimeValue end)
     : from_(from),
       to_(to),
       movieScale_((*(*to)->movie)->timeScale),
       scale_((*(*to)->media)->timeScale),
-      writer_(writer) {}
+      writer_(writer),
+      partEnd_(end) {}
+
+std::vector<PlayedEdit> PlannedTrack::playedEdits() const {
+  std::vector<PlayedEdit> all;
+  TimeValue64 start = 0;
+  for (std::int32_t i = 0; i < (*from_)->edits.count && start < partEnd_; ++i) {
+    const TrackEditEntry entry = trackEdits(from_)[i];
+    const TimeValue64 end = start + entry.trackDuration;
+    if (end > start)
+      all.push_back({start, std::min<TimeValue64>(end, partEnd_), entry.mediaTime,
+                     (*source())->displayEndTime, entry.mediaRate == 0 ? fixedOne : entry.mediaRate,
+                     movieScale_, (*source())->timeScale});
+    start = end;
+  }
+  return all;
+}
 
 Media PlannedTrack::source() const { return (*from_)->media; }
 Media PlannedTrack::target() const { return (*to_)->media; }
 
 TimeValue64 PlannedTrack::inMedia(const Edit& edit, TimeValue64 moment) const {
-  return edit.mediaTime + playedDuration(moment - edit.start, movieScale_, scale_, fixedOne);
+  return edit.mediaTime + playedDuration(moment - edit.start, movieScale_, scale_, edit.rate);
 }
 
 OSErr PlannedTrack::writeUntil(TimeValue64 time) {
@@ -37,7 +52,10 @@ OSErr PlannedTrack::writeUntil(TimeValue64 time) {
   if (behind == edits_.begin()) return noErr;
   const Edit& edit = behind[-1];
   const bool isAll = behind == edits_.end() && time >= edit.end;
-  const TimeValue64 limit = isAll ? INT64_MAX : inMedia(edit, std::min(time, edit.end));
+  return write(isAll ? INT64_MAX : inMedia(edit, std::min(time, edit.end)));
+}
+
+OSErr PlannedTrack::write(TimeValue64 limit) {
   while (written_ < times_.size() && times_[written_].decoded < limit) {
     while (run_ + 1 < runs_.size() && runs_[run_ + 1].begin <= written_) ++run_;
     const Run& run = runs_[run_];
@@ -54,10 +72,10 @@ OSErr PlannedTrack::finish() {
   for (const Edit& edit : edits_) {
     if (error == noErr)
       error = InsertIntoTrack_priv(to_, static_cast<TimeValue>(edit.start),
-                                   static_cast<TimeValue>(edit.end - edit.start), edit.mediaTime, fixedOne);
+                                   static_cast<TimeValue>(edit.end - edit.start), edit.mediaTime, edit.rate);
   }
   const TimeValue length = (*to_)->duration, duration = (*from_)->duration;
-  return error == noErr && length < duration
+  return error == noErr && isWhole() && length < duration
              ? InsertIntoTrack_priv(to_, length, duration - length, -1, fixedOne)
              : error;
 }

@@ -1,8 +1,8 @@
 // A track of a flat film. Other programs know edits only in part: so the times of the samples say when each one is seen or
 // heard, and one edit plays as many of them as can be.
 //
-// First all is planned, in planned_pictures.h or planned_sound.h. Then it is written piece by piece, so that what plays
-// together lies together.
+// First all is planned, in a class for each kind of media. Then it is written piece by piece, so that what plays together lies
+// together.
 #pragma once
 
 #include <map>
@@ -11,13 +11,16 @@
 #include <vector>
 
 #include "editing/sample_writer.h"
+#include "host/fixed.h"
 #include "host/memory.h"
 #include "kinemo/types.h"
+#include "movie/shown_moments.h"
 
 class PlannedTrack {
  public:
-  // Both tracks have media, between which the writer copies.
-  PlannedTrack(Track from, Track to, SampleWriter* writer);
+  // Both tracks have media, between which the writer copies. What plays from `end` on may follow in fragments, which count as
+  // the source does and tell of gaps in their own way: then both is so here, too.
+  PlannedTrack(Track from, Track to, SampleWriter* writer, TimeValue end = INT32_MAX);
   virtual ~PlannedTrack() = default;
   PlannedTrack(const PlannedTrack&) = delete;
   PlannedTrack& operator=(const PlannedTrack&) = delete;
@@ -49,13 +52,20 @@ class PlannedTrack {
   struct Edit {
     TimeValue64 start, end;  // in the movie
     TimeValue64 mediaTime;
+    Fixed rate = fixedOne;
   };
 
   static constexpr std::size_t mostSamples = 1 << 22;
 
+  bool isWhole() const { return partEnd_ == INT32_MAX; }
+  bool goesOnInFragments(TimeValue64 time) const { return time == partEnd_; }
+  // What the source plays until there.
+  std::vector<PlayedEdit> playedEdits() const;
   Media source() const;
   Media target() const;
   TimeValue64 inMedia(const Edit& edit, TimeValue64 moment) const;
+  // What is decoded before a time of the new media.
+  [[nodiscard]] virtual OSErr write(TimeValue64 limit);
 
   const Track from_, to_;
   SampleWriter& writer() const { return *writer_; }
@@ -80,6 +90,7 @@ class PlannedTrack {
                           std::vector<KMSampleTableEntry> samples);
 
   SampleWriter* const writer_;
+  const TimeValue partEnd_;
   std::size_t written_ = 0, run_ = 0;
   std::map<std::int32_t, Place> places_;  // of samples of the source that the film has already
   std::map<const std::string*, std::int64_t> placesOfMade_;  // the same of those that were made here

@@ -16,6 +16,9 @@
 #include "movie/valid.h"
 #include "moviefile/flattening/planned_pictures.h"
 #include "moviefile/flattening/planned_sound.h"
+#include "moviefile/flattening/planned_stretches.h"
+#include "moviefile/flattening/planned_texts.h"
+#include "moviefile/flattening/planned_time_code.h"
 #include "moviefile/flattening/possible_samples.h"
 
 namespace {
@@ -35,7 +38,7 @@ class Copying {
       std::int64_t size = 0;
       const bool isSmall = GetTrackDataSize64_priv(one.source, 0, end, &size) != noErr || size <= smallTrack;
       if (settings_.loadsAhead && isSmall) load(one, 0, end);
-      if (const OSErr error = copy(one, 0, end)) return error;
+      if (const OSErr error = one.plan->writeUntil(end)) return error;
     }
     return noErr;
   }
@@ -66,7 +69,6 @@ class Copying {
           continue;
         }
         onlyWaits = false;
-        joinEdits(one);
         if (const OSErr error = copySlice(one, time + one.preroll, second)) return error;
       }
       if (onlyWaits) {
@@ -102,7 +104,7 @@ class Copying {
   }
 
   void prepare(TrackCopy& one) const {
-    one.start = one.copy.writesTexts() ? 0 : GetTrackOffset_priv(one.source);
+    one.start = GetTrackOffset_priv(one.source);
     TimeRecord preroll{};
     Media media = (*one.source)->media;
     if (settings_.honoursPreroll && media && MediaGetPreRollTime((*media)->handler, &preroll) == noErr) {
@@ -113,9 +115,13 @@ class Copying {
   OSErr copyFirst() {
     for (TrackCopy& one : copies_) {
       const bool isPreloaded = settings_.copiesPreloadedFirst && preloads(one.source);
-      if (!isPreloaded && !one.isInOnePiece) continue;
-      if (settings_.loadsAhead && !one.isInOnePiece) load(one, 0, endOf(one));
-      if (const OSErr error = copy(one, 0, endOf(one))) return error;
+      if (!isPreloaded && one.plan) continue;
+      const TimeValue end = endOf(one);
+      if (settings_.loadsAhead && one.plan) load(one, 0, end);
+      const OSErr error =
+          one.plan ? one.plan->writeUntil(end)
+                   : CopyTrackMedia_priv(one.source, one.target, 0, std::max(end, 0), 0, &one.copy);
+      if (error != noErr) return error;
       one.isDone = true;
     }
     return noErr;
@@ -125,20 +131,6 @@ class Copying {
     constexpr std::uint32_t wholeTrack = 0x3;
     const auto& wanted = (*track)->preload;
     return wanted.flags & wholeTrack && wanted.time == -1;
-  }
-
-  // That looks at all of them, so it waits until there are twice as many as last time.
-  static void joinEdits(TrackCopy& one) {
-    if ((*one.target)->edits.count <= one.mostEdits) return;
-    consolidateEdits_priv(one.target);
-    one.mostEdits = std::max(one.mostEdits, 2 * (*one.target)->edits.count);
-  }
-
-  static OSErr copy(TrackCopy& one, std::int64_t start, std::int64_t end) {
-    if (start >= end) return noErr;
-    if (one.plan) return one.plan->writeUntil(end);
-    const auto from = static_cast<TimeValue>(start);
-    return CopyTrackMedia_priv(one.source, one.target, from, static_cast<TimeValue>(end), from, &one.copy);
   }
 
   OSErr copySlice(TrackCopy& one, std::int64_t time, std::int64_t second) {
@@ -151,7 +143,7 @@ class Copying {
       one.isDone = true;
       return noErr;
     }
-    if (time < one.start) return copy(one, one.start, std::min(time + slice, end));
+    if (time < one.start) return one.plan->writeUntil(std::min(time + slice, end));
     std::int64_t length = slice;
     TimeValue next = -1;
     GetTrackNextInterestingTime_priv(one.source, nextTimeMediaSample, static_cast<TimeValue>(time), fixedOne,
@@ -163,20 +155,30 @@ class Copying {
       length = slices * slice;
       one.skips = slices - 1;
     }
-    return copy(one, time, std::min(time + length, end));
+    return one.plan->writeUntil(std::min(time + length, end));
   }
 
   std::vector<TrackCopy>& copies_;
   const CopySettings& settings_;
 };
 
-std::unique_ptr<PlannedTrack> planFor(TrackCopy& one) {
-  if (!isMedia((*one.target)->media)) return nullptr;
-  if (PlannedPictures::canPlan(one.source))
-    return std::make_unique<PlannedPictures>(one.source, one.target, &one.copy, one.isSeenThrough);
-  if (PlannedSound::canPlan(one.source))
-    return std::make_unique<PlannedSound>(one.source, one.target, &one.copy);
-  return nullptr;
+template <typename Plan, typename... More>
+void planAs(TrackCopy& one, More... more) {
+  if (!one.plan && Plan::canPlan(one.source))
+    one.plan = std::make_unique<Plan>(one.source, one.target, &one.copy, one.end, more...);
+}
+
+OSErr plan(TrackCopy& one) {
+  if (!isMedia((*one.target)->media)) return noErr;
+  planAs<PlannedPictures>(one, one.isSeenThrough);
+  planAs<PlannedSound>(one);
+  planAs<PlannedStretches>(one);
+  planAs<PlannedTexts>(one);
+  planAs<PlannedTimeCode>(one);
+  const OSErr error = one.plan ? one.plan->plan() : OSErr{noErr};
+  if (error != PlannedTrack::tooLarge) return error;
+  one.plan.reset();
+  return noErr;
 }
 
 }  // namespace
@@ -185,16 +187,8 @@ OSErr copyTracks(std::vector<TrackCopy>& copies, const CopySettings& settings) {
   if (copies.empty()) return noErr;
   PossibleSamples possible(settings.slice);
   for (TrackCopy& one : copies) {
-    one.isInOnePiece = !possible.haveRoomFor(one.source);
-    // Fragments tell of gaps in their own way.
-    if (one.end != INT32_MAX || one.isInOnePiece) continue;
-    one.plan = planFor(one);
-    OSErr error = one.plan ? one.plan->plan() : PlannedTrack::tooLarge;
-    if (error == PlannedTrack::tooLarge) {
-      one.plan.reset();
-      error = one.copy.beginWhole();
-    }
-    if (error != noErr) return error;
+    if (!possible.haveRoomFor(one.source)) continue;
+    if (const OSErr error = plan(one)) return error;
   }
   Copying copying(copies, settings);
   return settings.interleaves && copies.size() > 1 ? copying.inSlices() : copying.inSequence();

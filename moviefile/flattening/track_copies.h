@@ -1,5 +1,5 @@
 // Copying the media of a whole movie into another one: track by track, or in slices of all tracks, so that
-// what plays together lies together.
+// what plays together lies together. What nobody can plan comes first.
 #pragma once
 
 #include <memory>
@@ -13,13 +13,11 @@ struct TrackCopy {
   Track source, target;
   MediaCopy copy;
   bool isSeenThrough = false;                    // see SourceTrack
-  std::unique_ptr<PlannedTrack> plan = nullptr;  // then nothing else copies it
+  std::unique_ptr<PlannedTrack> plan = nullptr;  // without one all is copied in one piece, as it is
   TimeValue end = INT32_MAX;                     // of what is copied of this track
   TimeValue start = 0;                           // where the track's media begins
   TimeValue preroll = 0;                         // how long before its time the data is wanted
   std::int64_t skips = 0;                        // slices to come in which there is nothing to copy
-  std::int32_t mostEdits = 100;  // of the target, before those are joined that continue each other
-  bool isInOnePiece = false;     // it claims to play more samples than there can be
   bool isDone = false;
 };
 

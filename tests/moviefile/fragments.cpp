@@ -492,7 +492,7 @@ TEST_F(Fragments, PlayAtTheSameTimesForOtherPrograms) {
          DeleteTrackSegment(track, 30, 5);
        },
        {30, 40},
-       {30, 20}},
+       {50}},
       {"slowed down before",
        [](Track track) { ScaleTrackSegment(track, 0, 10, 20); },
        {30, 40, 50, 60},
