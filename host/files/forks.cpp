@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <list>
+#include <map>
 #include <utility>
 
 #include "host/file_identity.h"
@@ -18,6 +19,7 @@
 #include "host/files/specs.h"
 #include "host/files/volumes.h"
 #include "host/files/written_ranges.h"
+#include "host/lasting.h"
 #include "host/lost_files.h"
 #include "host/mutex.h"
 
@@ -31,6 +33,30 @@ std::uint64_t stampOf(const struct stat& file) {
   return written + static_cast<std::uint64_t>(file.st_size) * nanoseconds * 1'000;
 }
 
+// What disks have refused, by file. The system tells of it once: who opens the file next finds all there, until the power
+// goes.
+class LostWrites {
+ public:
+  using Number = std::pair<dev_t, ino_t>;
+  void keep(const Number& file, const WrittenRanges& ranges) {
+    const Lock lock(mutex_);
+    files_[file] = ranges;
+  }
+  WrittenRanges take(const Number& file) {
+    const Lock lock(mutex_);
+    const auto found = files_.find(file);
+    return found == files_.end() ? WrittenRanges{} : files_.extract(found).mapped();
+  }
+
+ private:
+  Mutex mutex_;
+  std::map<Number, WrittenRanges> files_ GUARDED_BY(mutex_);
+};
+LostWrites& lostWrites() {
+  static Lasting<LostWrites> writes;
+  return *writes;
+}
+
 class DataFork : public OpenFile {
  public:
   DataFork(const FSRef& item, Descriptor file, const struct stat& status, bool writable, WritingRight right)
@@ -41,7 +67,14 @@ class DataFork : public OpenFile {
         opened_(stampOf(status)),
         right_(std::move(right)) {
     written_.add(0, status.st_size);
+    if (writable) lost_ = lostWrites().take({device_, number_});
   }
+  ~DataFork() override {
+    if (lost_.isEmpty()) return;
+    withoutExceptions([this] { lostWrites().keep({device_, number_}, lost_); });
+  }
+  DataFork(const DataFork&) = delete;
+  DataFork& operator=(const DataFork&) = delete;
 
   // Who may write is the only one, and need not wait again for what the disk has. The first time always
   // counts: whoever wrote before may not have waited. A reader knows nothing of what others write.
@@ -61,14 +94,18 @@ class DataFork : public OpenFile {
       if (!std::exchange(isChanged_, false)) return noErr;
       ranges = std::exchange(written_, {});
     }
-    OSErr error = std::exchange(hasLost_, false) ? writeAgain(ranges) : OSErr{noErr};
+    OSErr error = writeAgain(lost_);
     if (!error && !isFlushed(fdatasync(*file))) {
-      error = writeAgain(ranges);
+      ranges.forEach([&](off_t start, off_t end) { lost_.add(start, end); });
+      error = writeAgain(lost_);
       if (!error && !isFlushed(fdatasync(*file))) error = errorFromErrno(errno);
     }
-    if (!error) return noErr;
+    if (!error) {
+      lost_ = {};
+      return noErr;
+    }
     const Lock lock(mutex);
-    isChanged_ = hasLost_ = true;
+    isChanged_ = true;
     ranges.forEach([&](off_t start, off_t end) { written_.add(start, end); });
     return error;
   }
@@ -123,7 +160,8 @@ class DataFork : public OpenFile {
   WritingRight right_;
   Mutex flushing_;
   WrittenRanges written_;  // since the last flush; at first all, which others may have written
-  bool isChanged_ = true, hasLost_ = false;
+  bool isChanged_ = true;
+  WrittenRanges lost_ GUARDED_BY(flushing_);  // since the disk refused to flush
 };
 
 std::shared_ptr<DataFork> findFork(std::int16_t reference) {

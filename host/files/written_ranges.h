@@ -31,6 +31,8 @@ class WrittenRanges {
     if (count_ == ranges_.size()) joinNearest();
   }
 
+  bool isEmpty() const { return count_ == 0; }
+
   template <typename See>
   void forEach(See see) const {
     for (std::size_t i = 0; i < count_; ++i) see(ranges_[i].start, ranges_[i].end);

@@ -213,6 +213,9 @@ const Case cases[] = {
       [] { return change(film, 1500); }, look}},
     {"RecordedOn",
      {[] { create(film, withoutResources, inData, 600); }, [] { return change(film, 700, "second"); }, look}},
+    {"RecordedOnInAFileThatNobodyHolds",
+     {[] { create(film, withoutResources, inData, 600); },
+      [] { return changeAndSave(film, "second", inData); }, look}},
     {"GrownInItsRoom",  // which was left for it between the data
      {[] {
         create(film, withoutResources, inData, 600);
