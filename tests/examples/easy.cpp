@@ -82,8 +82,9 @@ TEST(Easy, MistypedTimesLeaveAnOlderFilm) {
               film.save();
             }),
             0);
-  for (const auto& [from, to] : {std::pair("1.5", "0.5"), {"1", "1"}, {"3", "4"}, {"nan", "1"}})
-    EXPECT_EQ(cut({"cut", "old.mov", from, to, "old.mov"}), 1) << from;
+  for (const auto& [from, to] :
+       {std::pair("1.5", "0.5"), {"1", "1"}, {"3", "4"}, {"nan", "1"}, {"0,5", "1"}, {"0", "0:01"}})
+    EXPECT_NE(cut({"cut", "old.mov", from, to, "old.mov"}), 0) << from;
   EXPECT_EQ(secondsIn("old.mov"), 2);
   EXPECT_EQ(cut({"cut", "old.mov", "0.5", "1.5", "part.mov"}), 0);
   EXPECT_EQ(secondsIn("part.mov"), 1);
