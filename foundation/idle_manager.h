@@ -16,6 +16,9 @@ OSErr KMIdleManagerSetNextIdleTimeNow_priv(KMIdleManager manager);
 OSErr KMIdleManagerSetNextIdleTimeNever_priv(KMIdleManager manager);
 // While it sleeps it wants no service, whatever it and its children wish. NULL does nothing.
 void letSleep(KMIdleManager manager, bool sleeps);
+// Nobody here will serve what it and its children wish now: its thread need not wake for it before their next wish. NULL
+// does nothing.
+void passOver(KMIdleManager manager);
 [[nodiscard]] OSErr KMIdleManagerGetNextIdleTime_priv(KMIdleManager manager, TimeRecord* time);
 [[nodiscard]] OSErr KMIdleManagerNeedsAnIdle_priv(KMIdleManager manager, bool* needsOne);
 

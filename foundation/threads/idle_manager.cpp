@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <new>
+#include <utility>
 #include <vector>
 
 #include "foundation/app_globals.h"
@@ -21,6 +22,7 @@ struct KMIdleManagerRecord : RetiredLate {
   TimeRecord nextTime{};                   // the earliest of the own time and the children's
   TimeRecord ownTime{};
   bool sleeps = false;
+  bool isPassedOver = false;  // by its parent
   KMIdleManager parent = nullptr;
   std::vector<KMIdleManager> children;
 };
@@ -79,6 +81,7 @@ TimeRecord earliestTime(const KMIdleManagerRecord& manager) {
   if (manager.sleeps) return {never, milliseconds, wallClock()};
   TimeRecord earliest = manager.ownTime;
   for (KMIdleManager child : manager.children) {
+    if (child->isPassedOver) continue;
     TimeRecord time = child->nextTime;
     ConvertTimeScale_priv(&time, earliest.scale);
     if (time.value < earliest.value) earliest = time;
@@ -102,6 +105,14 @@ void RecomputeAndPropagateNextIdleTime(KMIdleManager manager, TreeChange* change
   }
 }
 
+// With a new wish, of its own or of one below it.
+void countAgain(KMIdleManager manager, TreeChange* change) {
+  for (; manager->parent; manager = manager->parent) {
+    if (std::exchange(manager->isPassedOver, false))
+      RecomputeAndPropagateNextIdleTime(manager->parent, change);
+  }
+}
+
 bool standsAbove(KMIdleManager manager, KMIdleManager other) {
   for (; other; other = other->parent) {
     if (other == manager) return true;
@@ -114,6 +125,7 @@ OSErr AdoptMePlease(KMIdleManager parent, KMIdleManager child, TreeChange* chang
   return withoutExceptions([&]() -> OSErr {
     parent->children.push_back(child);
     child->parent = parent;
+    child->isPassedOver = false;
     RecomputeAndPropagateNextIdleTime(parent, change);
     return noErr;
   });
@@ -185,9 +197,11 @@ OSErr KMIdleManagerSetNextIdleTime_priv(KMIdleManager manager, const TimeRecord*
   TreeChange change(mutexOf(manager));
   TimeRecord wish = *time;
   raiseScale(&wish);
-  if (wish == manager->ownTime) return noErr;
-  manager->ownTime = wish;
-  RecomputeAndPropagateNextIdleTime(manager, &change);
+  if (wish != manager->ownTime) {
+    manager->ownTime = wish;
+    RecomputeAndPropagateNextIdleTime(manager, &change);
+  }
+  countAgain(manager, &change);
   return noErr;
 }
 
@@ -215,6 +229,13 @@ void letSleep(KMIdleManager manager, bool sleeps) {
   TreeChange change(mutexOf(manager));
   manager->sleeps = sleeps;
   RecomputeAndPropagateNextIdleTime(manager, &change);
+}
+
+void passOver(KMIdleManager manager) {
+  if (!manager) return;
+  TreeChange change(mutexOf(manager));
+  if (!manager->parent || std::exchange(manager->isPassedOver, true)) return;
+  RecomputeAndPropagateNextIdleTime(manager->parent, &change);
 }
 
 OSErr KMIdleManagerGetNextIdleTime_priv(KMIdleManager manager, TimeRecord* time) {

@@ -188,7 +188,11 @@ void frequentlyTaskMovies(EventLoopTimerRef timer, void*) {
     takeOver(movie);
     // Its own rate follows that of its time base only when it is tasked.
     const bool stands = (*movie)->rate == 0 && GetTimeBaseRate_priv((*movie)->timeBase) == 0;
-    if (!(*movie)->active || stands) continue;
+    if (!(*movie)->active || stands) {
+      // Where controllers have a timer of their own, it must not come all the time for what only the program serves.
+      if (!timer && !(*movie)->controller.instance) passOver((*movie)->idleManager);
+      continue;
+    }
     TaskMovie_priv(movie, movieTaskCheckPortOrigin, nullptr);
     anyPlays = anyPlays || !rests(movie);
   }

@@ -1,6 +1,7 @@
 // A program may sleep for as long as the library says.
 #include <algorithm>
 
+#include "foundation/movie_list.h"
 #include "host/clock.h"
 #include "host/fixed.h"
 #include "host/testing/clock.h"
@@ -112,6 +113,30 @@ TEST(Sleeping, MissesNothingThatAStandingFilmShows) {
     sleep("the start");
     EXPECT_LT(timeToSleep(), 1000) << "it plays";
     DisposeWindow(window);
+  }
+  ExitMovies();
+}
+
+// The timer of films in views serves none that stands elsewhere. It must not come all the time for that, and has to hear
+// of what happens next.
+TEST(Sleeping, IsNotDisturbedByAFilmThatOnlyItsProgramServes) {
+  const StoppedClock clock;
+  ASSERT_EQ(EnterMovies(), noErr);
+  {
+    const Film film;
+    for (const auto& change : changes) {
+      change.make(film);
+      if (!GetMovieActive(film.movie)) continue;
+      EXPECT_EQ(timeToSleep(), 0) << change.name;
+      frequentlyTaskMovies(nullptr, nullptr);
+      EXPECT_GT(timeToSleep(), 0) << change.name;
+      MoviesTask(nullptr, 0);  // as its program does
+      while (timeToSleep() == 0) MoviesTask(nullptr, 0);
+    }
+    StartMovie(film.movie);
+    EXPECT_EQ(timeToSleep(), 0);
+    for (int i = 0; i < 5; ++i) frequentlyTaskMovies(nullptr, nullptr);
+    EXPECT_LT(timeToSleep(), 1000) << "it plays";
   }
   ExitMovies();
 }
