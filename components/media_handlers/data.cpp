@@ -95,6 +95,12 @@ OSErr MediaData::set(std::int16_t index, Handle dataRef, OSType type) {
   return noErr;
 }
 
+// A film can be opened by the name of a link, and saved by its own.
+static FileIdentity identityBehindLinks(FSRef file) {
+  FSResolveAliasFile(&file, true, nullptr, nullptr);
+  return identityOf(file);
+}
+
 OSErr MediaData::refuse(std::int16_t index, const RefusedData& data) {
   Place* const found = place(index);
   if (!found) return noSuchDataRef;
@@ -103,7 +109,7 @@ OSErr MediaData::refuse(std::int16_t index, const RefusedData& data) {
   found->refused.reset(copy);
   found->refusedType = data.type;
   FSRef file;
-  found->film = findFile(data.film, data.filmType, &file) ? identityOf(file) : data.filmFile;
+  found->film = findFile(data.film, data.filmType, &file) ? identityBehindLinks(file) : data.filmFile;
   return noErr;
 }
 RefusedData MediaData::refused(std::int16_t index) const {
@@ -112,7 +118,8 @@ RefusedData MediaData::refused(std::int16_t index) const {
 }
 bool MediaData::findRefused(std::int16_t index, const FSRef& file, OwnedHandle* dataRef, OSType* type) const {
   const Place* const found = place(index);
-  if (!found || !Handle{found->refused} || found->film.number == 0 || found->film != identityOf(file))
+  if (!found || !Handle{found->refused} || found->film.number == 0 ||
+      found->film != identityBehindLinks(file))
     return false;
   Handle copy = found->refused;
   if (QRMemHandToHand(&copy) != noErr) return false;

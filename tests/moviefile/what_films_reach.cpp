@@ -361,8 +361,9 @@ TEST(WhatFilmsReach, LeavesTheFilmsOwnFileAsItWas) {
          DisposeMovie(clip);
        }},
   };
-  const DataRef alias = aliasOf(home / "film.mov");
-  for (const DataRef* const name : {&film, &alias}) {
+  fs::create_symlink(home / "film.mov", home / "link.mov");
+  const DataRef alias = aliasOf(home / "film.mov"), link = url("file://" + (home / "link.mov").string());
+  for (const DataRef* const name : {&film, &alias, &link}) {
     for (const auto& [what, change] : changes) {
       SCOPED_TRACE(what);
       movie = openAlone(*name, true);
