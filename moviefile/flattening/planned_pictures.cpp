@@ -134,7 +134,8 @@ std::shared_ptr<const std::string> PlannedPictures::blackLike(ImageDescriptionHa
   if (!isNew) return found->second;
   std::string black = blackPictureOf(description, static_cast<std::size_t>(usualSize));
   if (black.empty()) return nullptr;
-  if (writer().tellsEncoders()) black = parameterSetsOf(description) + black;
+  // The frames of a film that was joined before can have others than their description.
+  black = parameterSetsOf(description) + black;
   return found->second = std::make_shared<const std::string>(std::move(black));
 }
 

@@ -471,6 +471,10 @@ TEST(FilmsForOthers, PlayClipsOfSeveralSourcesOneAfterTheOther) {
         EXPECT_NEAR(player->sound(time), source.tone / 100.0, 1) << time;
       }
     }
+    // Its frames no longer have the settings that their description tells: a black one brings its own.
+    edit(saved.movie, "gap 3 1");
+    ASSERT_EQ(save(saved.movie, inOnePiece, "again.mov"), noErr);
+    EXPECT_LT(Elsewhere("again.mov", false).picture(3.5), 8);
   }
   ExitMovies();
 }
