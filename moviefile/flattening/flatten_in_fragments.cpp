@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "editing/editing.h"
+#include "editing/parameter_sets.h"
 #include "foundation/movies_error.h"
 #include "host/memory.h"
 #include "kinemo/errors.h"
@@ -62,7 +63,9 @@ class Flattening {
     hasFragments_ = duration_ > settings_.initial;
     for (FragmentTrack& track : tracks_) {
       if (!hasFragments_) break;
-      hasFragments_ = track.divide(settings_.initial);
+      const Media media = (*track.track())->media;
+      // Frames of several encoders are written otherwise.
+      hasFragments_ = (!media || hasOneEncoder(media)) && track.divide(settings_.initial);
     }
     if (hasFragments_) {
       log_.write(
