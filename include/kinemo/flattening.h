@@ -66,9 +66,9 @@ extern "C" {
 //   a gap in sound that is neither plain, AAC nor MP3 is left out or filled with the film's beginning
 //   in a gap in pictures that are neither H.264 nor of a codec that can compress the last picture stays, also here; so it
 //   does in H.264 of single fields
-//   behind a cut between key frames some programs end too early, and those that know no edits play a little sound more
-//   at such a cut in H.265 of several encoders, and behind one in H.264 of single fields or more than 8 bits, pictures may
-//   be wrong for a while
+//   behind a cut between key frames some programs show a few pictures late, and those that know no edits play a little
+//   sound more
+//   behind such a cut in H.264 of single fields or more than 8 bits pictures may be wrong for a while
 //   in fragments the last picture stays in a gap, and titles may stay until the next one
 //
 // A film that is replaced takes its samples with it. Films on the disk that play some of them find others
@@ -89,8 +89,8 @@ void FlattenMovie(Movie movie, std::uint32_t flags, const FSSpec* file, OSType c
                   std::uint32_t creationFlags, std::int16_t* id, ConstStr255Param name);
 
 // Writes the movie with its data into a new file. With fragments, the movie atom describes only the
-// beginning, and others can play the file while it is being written. A movie that is short has none, nor one
-// that goes on with display offsets, at another speed, or between key frames. A file that is there is
+// beginning, and others can play the file while it is being written. A movie that is short has none, nor one of several
+// encoders, or that goes on with display offsets, at another speed, or between key frames. A file that is there is
 // replaced when the new one is whole; without one, what was written before an error stays.
 OSErr FlattenMovieDataWithProc(Movie movie, Handle dataRef, OSType dataRefType,
                                KMFlattenCallBackUPP procedure, Word refCon);
