@@ -293,7 +293,8 @@ Likeness compareInPlace(const FormerData& former, const FSSpec& file) {
 }
 
 void KMCompareMediaFile_priv(Media media, std::int16_t dataRefIndex, bool* isOther) {
-  if (Comparison::isRunning || !isMedia(media)) return;
+  // Nothing is missing of a new media. A copy of a film gets hundreds of them.
+  if (Comparison::isRunning || !isMedia(media) || GetMediaSampleCount_priv(media) == 0) return;
   FSSpec file;
   const std::int32_t fork = dataSourceOf((*media)->handler, dataRefIndex);
   if (fork > INT16_MAX || GetOpenFileInfo(static_cast<std::int16_t>(fork), &file, nullptr, nullptr) != noErr)

@@ -1,6 +1,7 @@
 #include "movie/data_ref_resolution.h"
 
 #include <map>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -112,6 +113,10 @@ class Search {
     }
     if (reference.isAlias() && (resolvesNothing() || reference.attributes & dataRefWasNotResolved)) return;
     const Name name = nameOf(reference);
+    if (inPlace_.contains(name)) {
+      found_.any = true;
+      return;
+    }
     const OwnedHandle before(copyOf(reference.dataRef));
     bool changed = false;
     OSErr error = find(reference, &changed);
@@ -130,7 +135,10 @@ class Search {
     } else if (isNeeded(reference)) {
       noteFailure(error);
     }
-    if (error == noErr && !changed) return;
+    if (error == noErr && !changed) {
+      if (reference.isAlias()) inPlace_.insert(name);
+      return;
+    }
     put(reference, reference, error != noErr);
     known_.emplace(name, Known{std::move(reference), error != noErr});
   }
@@ -236,6 +244,8 @@ class Search {
     bool isUnresolved;
   };
   std::map<Name, Known> known_;
+  // Aliases whose files are where they say: each of them was opened to see whether it is still the same.
+  std::set<Name> inPlace_;
 };
 
 }  // namespace

@@ -83,15 +83,18 @@ struct Claims : testing::Test {
   }
   ~Claims() override { ExitMovies(); }
 
-  void useFilm() {
-    const MovieIn film("film.mov");
-    ASSERT_TRUE(film.movie);
+  static void play(Movie movie) {
     constexpr Rect place{0, 0, 240, 320};
-    const ComponentInstance controller = NewMovieController(film.movie, &place, 0);
+    const ComponentInstance controller = NewMovieController(movie, &place, 0);
     ASSERT_TRUE(controller);
     MCDoAction(controller, controllerPlay, 0x10000);
     for (int i = 0; i < 5; ++i) MCIdle(controller);
     DisposeMovieController(controller);
+  }
+  void useFilm() {
+    const MovieIn film("film.mov");
+    ASSERT_TRUE(film.movie);
+    play(film.movie);
     const FSSpec copy = specOf("copy.mov");
     if (const Movie saved = FlattenMovieData(film.movie, flattenAddMovieToDataFork, &copy, 'KNPL', 0, 0))
       DisposeMovie(saved);
@@ -121,6 +124,22 @@ TEST_F(Claims, TextsOfManyTracks) {
   for (std::uint32_t id = 1; id <= 99; ++id) tracks += track(id, texts);
   makeFilm(tracks, texts.count(), size);
   useFilm();
+}
+
+// Whether the file still has their data is asked once, and not for each: that opens all of the film again.
+TEST_F(Claims, TracksOfOneFile) {
+  const Samples text{'text', textDescription, 1, 1, 2, 8};
+  std::string tracks;
+  for (std::uint32_t id = 1; id <= 2500; ++id) tracks += track(id, text);
+  makeFilm(tracks, text.count());
+  const MovieIn film("film.mov");
+  const OwnedHandle stored(QRMemNewHandle(0));
+  ASSERT_EQ(PutMovieIntoHandle(film.movie, stored), noErr);
+  Movie copy = nullptr;
+  EXPECT_EQ(NewMovieFromHandle(&copy, stored, 0, nullptr), noErr);
+  DisposeMovie(copy);
+  EXPECT_EQ(ConvertMovieToDataRef(film.movie, nullptr, refOf("copy.mov"), 'alis', 'MooV', 0, 0, nullptr),
+            noErr);
 }
 
 TEST_F(Claims, ManyTracksOfChapters) {
