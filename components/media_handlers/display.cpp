@@ -219,6 +219,13 @@ bool takeSample(MediaHandler* handler, ShownSample shown, TimeValue time, bool c
   return true;
 }
 
+// Whether others cover all of a text. Its picture is made when it is seen: a film can have thousands of them.
+bool isCovered(const MediaHandler& handler) {
+  const Display& display = handler.display;
+  return handler.kind->isMadeForItsPlace && !display.output.context() && display.clip &&
+         EmptyRgn(display.clip.get());
+}
+
 OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeValue time,
            const TimeRecord*) {
   const auto held = handler->shared_from_this();
@@ -234,6 +241,10 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
   // At its end a movie still shows its last picture.
   const TimeValue shownTime = flags & mediaTaskAtEnd && time > 0 ? time - 1 : time;
   const ShownSample shown = shownSampleAt(handler, shownTime);
+  if (isCovered(*handler)) {
+    waitForChange(*handler, shown, time);
+    return noErr;
+  }
   if (mayHaveCome(handler, display.isStale || flags & mediaTaskMustDraw)) display.sample = 0;
   const bool isOther = shown.number != display.sample || (shown.passed != display.passed && moves(*handler));
   const bool isNew = display.isStale || isOther;

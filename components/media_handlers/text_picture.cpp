@@ -27,9 +27,18 @@ Point seenSize(const MediaHandler& handler, Point track) {
   const CGrafPtr port = handler.display.output.context() ? nullptr : handler.display.port;
   const int fineness = IsValidPort(port) ? GetFinePixels(*GetPortPixMap(port), nullptr) : 1;
   const auto side = [&](int length, double a, double b) {
-    return cut(std::lround(std::clamp(fineness * length * std::hypot(a, b) / 65536, 1.0, largest)));
+    return std::clamp(fineness * length * std::hypot(a, b) / 65536, 1.0, largest);
   };
-  return {side(track.v, matrix.c, matrix.d), side(track.h, matrix.a, matrix.b)};
+  const double height = side(track.v, matrix.c, matrix.d), width = side(track.h, matrix.a, matrix.b);
+  // A text can be much larger than the part of it that is seen.
+  double most = 4096.0 * 4096;
+  if (IsValidPort(port)) {
+    const Rect& shown = (*GetPortPixMap(port))->bounds;
+    most =
+        std::max(most, 1.0 * fineness * fineness * (shown.bottom - shown.top) * (shown.right - shown.left));
+  }
+  const double scale = std::min(std::sqrt(most / (height * width)), 1.0);
+  return {cut(std::lround(std::max(scale * height, 1.0))), cut(std::lround(std::max(scale * width, 1.0)))};
 }
 
 bool leavesOutBackground(const MediaHandler& handler, const TextLook& look) {

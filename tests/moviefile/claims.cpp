@@ -142,6 +142,29 @@ TEST_F(Claims, TracksOfOneFile) {
             noErr);
 }
 
+// Texts take memory for what is seen of them: not behind others, and not beyond the display.
+TEST_F(Claims, TextsThatAreNotSeen) {
+  const Samples text{'text', textDescription, 1, 600, 2, 8};
+  std::string tracks;
+  for (std::uint32_t id = 1; id <= 1350; ++id) tracks += track(id, text);
+  const auto most = [] {
+    rusage used{};
+    getrusage(RUSAGE_SELF, &used);
+    return used.ru_maxrss / 1024;
+  };
+  for (const bool isHuge : {false, true}) {
+    makeFilm(isHuge ? track(1, text) : tracks, text.count());
+    const MovieIn film("film.mov");
+    ASSERT_TRUE(film.movie);
+    MatrixRecord matrix = identityMatrix;
+    if (isHuge) ScaleMatrix(&matrix, 100 * 0x10000, 100 * 0x10000, 0, 0);
+    SetMovieMatrix(film.movie, &matrix);
+    const auto before = most();
+    play(film.movie);
+    EXPECT_LT(most() - before, 150) << isHuge;
+  }
+}
+
 TEST_F(Claims, ManyTracksOfChapters) {
   const Samples text{'text', textDescription, 1, 100, 2, 8},
       chapters{'text', textDescription, 1, 1 << 27, 16, 0x10000000};
