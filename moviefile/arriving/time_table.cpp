@@ -1,6 +1,8 @@
 #include "moviefile/arriving/time_table.h"
 
 #include <algorithm>
+#include <map>
+#include <string>
 #include <utility>
 
 #include "editing/coming_media.h"
@@ -38,8 +40,42 @@ bool isSame(const TimeTableEntry& entry, OSType type, Handle dataRef) {
 // An address can have had several things, one after the other.
 bool isSameSource(std::int32_t one, std::int32_t other) { return one == 0 || other == 0 || one == other; }
 
+// The entries of a movie's data references, which can be thousands: equal names are looked up.
+class DataRefList {
+ public:
+  DataRefList(Movie movie, Kind kind) : movie_(movie), kind_(kind) {}
+  TimeTable make();
+
+ private:
+  std::int16_t entryFor(Media media, std::int16_t index);
+  std::int16_t find(OSType type, Handle dataRef, std::int32_t source,
+                    const std::vector<std::int16_t>& equal) const;
+
+  Movie movie_;
+  Kind kind_;
+  TimeTable table_;
+  std::map<std::pair<OSType, std::string>, std::vector<std::int16_t>> entries_;
+};
+
+// Data with several names is known by its handler. Where there are many, each would be asked about all others.
+std::int16_t DataRefList::find(OSType type, Handle dataRef, std::int32_t source,
+                               const std::vector<std::int16_t>& equal) const {
+  constexpr std::size_t few = 256;
+  const auto isSource = [&](std::int16_t known) {
+    return isSameSource(table_.entries[static_cast<std::size_t>(known)].source, source);
+  };
+  const auto known = std::ranges::find_if(equal, isSource);
+  if (known != equal.end()) return *known;
+  if (table_.entries.size() > few) return -1;
+  const auto same = std::ranges::find_if(table_.entries, [&](const TimeTableEntry& entry) {
+    return isSameSource(entry.source, source) && isSame(entry, type, dataRef);
+  });
+  return same == table_.entries.end() ? std::int16_t{-1}
+                                      : static_cast<std::int16_t>(same - table_.entries.begin());
+}
+
 // The entry of a data reference, which is made when there is none; -1 when it does not count.
-std::int16_t entryFor(Movie movie, Media media, std::int16_t index, Kind kind, TimeTable* table) {
+std::int16_t DataRefList::entryFor(Media media, std::int16_t index) {
   OwnedHandle dataRef;
   OSType type = 0;
   if (MediaGetDataRefBlob((*media)->handler, index, dataRef.out(), &type, nullptr) != noErr || type == 'alis')
@@ -47,13 +83,13 @@ std::int16_t entryFor(Movie movie, Media media, std::int16_t index, Kind kind, T
   const ComponentInstance handler = GetMediaDataHandler_priv(media, index);
   std::uint32_t info = 0;
   if (DataHGetInfoFlags(handler, &info) != noErr) info = 0;
-  if (kind == Kind::times ? info & isAllOnThisMachine : !(info & keepsExtents)) return -1;
+  if (kind_ == Kind::times ? info & isAllOnThisMachine : !(info & keepsExtents)) return -1;
   const std::int32_t source = dataSourceOf(handler);
-  const auto same = std::ranges::find_if(table->entries, [&](const TimeTableEntry& entry) {
-    return isSameSource(entry.source, source) && isSame(entry, type, dataRef);
-  });
-  const auto found = static_cast<std::int16_t>(same - table->entries.begin());
-  if (same != table->entries.end()) return found;
+  const auto size = static_cast<std::size_t>(QRMemGetHandleSize(dataRef));
+  std::vector<std::int16_t>& equal = entries_[{type, std::string(*Handle{dataRef}, size)}];
+  const std::int16_t found = find(type, dataRef, source, equal);
+  if (found >= 0 || table_.entries.size() > INT16_MAX) return found;
+  const auto place = static_cast<std::int16_t>(table_.entries.size());
   TimeTableEntry entry{};
   entry.dataHandler = handler;
   entry.source = source;
@@ -63,26 +99,27 @@ std::int16_t entryFor(Movie movie, Media media, std::int16_t index, Kind kind, T
                          CallComponentCanDo(handler, DataHGetAvailableFileSize64Selector);
   entry.tellsRate = CallComponentCanDo(handler, DataHGetDataRateSelector);
   entry.tellsExtents = info & keepsExtents;
-  entry.isComplete = kind == Kind::times && !entry.tellsAvailable;
+  entry.isComplete = kind_ == Kind::times && !entry.tellsAvailable;
   entry.isAllowed =
-      KMSecurityPolicyCanUseDataRef(KMGetMovieSecurityPolicy(movie, nullptr), dataRef, type, nullptr);
-  table->entries.push_back(entry);
-  return found;
+      KMSecurityPolicyCanUseDataRef(KMGetMovieSecurityPolicy(movie_, nullptr), dataRef, type, nullptr);
+  table_.entries.push_back(entry);
+  equal.push_back(place);
+  return place;
 }
 
-TimeTable listDataRefs(Movie movie, Kind kind) {
-  TimeTable table;
-  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
-    Track track = (*movie)->tracks[i];
-    std::vector<std::int16_t>& entries = table.entryOfDataRef.emplace_back();
+TimeTable DataRefList::make() {
+  for (std::int32_t i = 0; i < (*movie_)->trackCount; ++i) {
+    Track track = (*movie_)->tracks[i];
+    std::vector<std::int16_t>& entries = table_.entryOfDataRef.emplace_back();
     std::int16_t count = 0;
-    if (!isInTimeTable(movie, track) || GetMediaDataRefCount_priv((*track)->media, &count) != noErr) continue;
-    for (const std::int16_t index : upTo(count)) {
-      entries.push_back(entryFor(movie, (*track)->media, index, kind, &table));
-    }
+    if (!isInTimeTable(movie_, track) || GetMediaDataRefCount_priv((*track)->media, &count) != noErr)
+      continue;
+    for (const std::int16_t index : upTo(count)) entries.push_back(entryFor((*track)->media, index));
   }
-  return table;
+  return std::move(table_);
 }
+
+TimeTable listDataRefs(Movie movie, Kind kind) { return DataRefList(movie, kind).make(); }
 
 struct Span {
   TimeValue start, end, increment;
