@@ -40,15 +40,16 @@
 // Dialogs say the name of the alias's file for ^0.
 void nameInDialogs(Handle alias);
 
+class SearchProgress;
+
 // What the filters of a search know of the missing file.
 struct AliasSearchContext {
   Media media = nullptr;
   std::int16_t dataRefIndex = 0;
-  DialogPtr progressDialog = nullptr;
-  std::int16_t countdown = 0;      // calls until the dialog is shown
-  Handle alias = nullptr;          // of the missing file
-  std::vector<FSRef> places;       // where it leads without a search
-  std::optional<FormerData> data;  // of the media, once somebody has asked
+  SearchProgress* progress = nullptr;  // where a dialog may show it
+  Handle alias = nullptr;              // of the missing file
+  std::vector<FSRef> places;           // where it leads without a search
+  std::optional<FormerData> data;      // of the media, once somebody has asked
   Str255 name = {};
 };
 

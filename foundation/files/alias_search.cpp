@@ -1,5 +1,6 @@
 // Searching for the file behind an alias, with a dialog that shows it and lets the user stop it.
 #include <algorithm>
+#include <optional>
 
 #include "foundation/aliases.h"
 #include "foundation/data_handlers.h"
@@ -44,27 +45,41 @@ OSErr match(const FSRef* from, std::uint32_t rules, Handle alias, FSRef* target,
   return FSMatchAlias(from, rules, alias, &count, target, needsUpdate, filter, context);
 }
 
-// The dialog is made at the beginning of a search and shown by its filter when that takes a while.
+}  // namespace
+
+// The dialog of a search, which is made when that takes a while: a film can name thousands of files that are gone.
 class SearchProgress {
  public:
-  SearchProgress(Handle alias, AliasSearchContext* context) {
-    if (!resources_.areOpen()) return;
-    nameInDialogs(alias);
-    dialog_ = KMGetNewDialog_priv(progressDialog, nullptr, inFrontOfAll, 0);
-    context->progressDialog = dialog_;
-    context->countdown = dialog_ ? 1 : 0;
-  }
+  SearchProgress(Handle alias, AliasSearchContext* context) : alias_(alias) { context->progress = this; }
   ~SearchProgress() {
     if (dialog_) DisposeDialog(dialog_);
   }
   SearchProgress(const SearchProgress&) = delete;
   SearchProgress& operator=(const SearchProgress&) = delete;
 
+  // NULL when there is none.
+  DialogPtr show() {
+    if (resources_) return dialog_;
+    resources_.emplace();
+    device_.emplace();
+    if (!resources_->areOpen()) return nullptr;
+    nameInDialogs(alias_);
+    dialog_ = KMGetNewDialog_priv(progressDialog, nullptr, inFrontOfAll, 0);
+    if (!dialog_) return nullptr;
+    ShowWindow(GetDialogWindow(dialog_));
+    DrawDialog(dialog_);
+    InitCursor();
+    return dialog_;
+  }
+
  private:
-  LibraryResourcesInUse resources_;
-  MainDeviceInUse device_;
+  Handle alias_;
+  std::optional<LibraryResourcesInUse> resources_;
+  std::optional<MainDeviceInUse> device_;
   DialogPtr dialog_ = nullptr;
 };
+
+namespace {
 
 template <typename Item>
 OSErr search(const Item* from, std::uint32_t rules, Handle alias, Item* target, bool* needsUpdate,
@@ -73,8 +88,10 @@ OSErr search(const Item* from, std::uint32_t rules, Handle alias, Item* target, 
     return match(from, rules, alias, target, needsUpdate, nullptr, nullptr);
   if (!(rules & widely) || rules & searchWithoutUser)
     return match(from, rules, alias, target, needsUpdate, myAliasFilter, context);
-  const SearchProgress progress(alias, context);
-  return match(from, rules, alias, target, needsUpdate, myAliasFilter, context);
+  SearchProgress progress(alias, context);
+  const OSErr error = match(from, rules, alias, target, needsUpdate, myAliasFilter, context);
+  context->progress = nullptr;
+  return error;
 }
 
 // Whether something else certainly lies there now, as on another card in the same camera, or where a clip was rendered
@@ -178,17 +195,8 @@ void flashStopButton(DialogPtr dialog) {
 // Called now and then during a search: whether the user wants it to end.
 bool isToStop(AliasSearchContext* context) {
   if (KMGetThreadGuardMode() != 0) return true;
-  const DialogPtr dialog = context->progressDialog;
-  bool stops = false;
-  if (dialog) {
-    const WindowPtr window = GetDialogWindow(dialog);
-    if (context->countdown > 0 && --context->countdown == 0) {
-      ShowWindow(window);
-      DrawDialog(dialog);
-      InitCursor();
-    }
-    stops = IsWindowVisible(window) && isStopButtonHit(dialog);
-  }
+  const DialogPtr dialog = context->progress ? context->progress->show() : nullptr;
+  bool stops = dialog && IsWindowVisible(GetDialogWindow(dialog)) && isStopButtonHit(dialog);
   if (CheckEventQueueForUserCancel()) {
     stops = true;
     if (dialog) flashStopButton(dialog);

@@ -8,6 +8,7 @@
 #include "foundation/data_handlers.h"
 #include "foundation/library_dialog.h"
 #include "foundation/movies_error.h"
+#include "host/events.h"
 #include "host/memory.h"
 #include "host/mutex.h"
 #include "host/text.h"
@@ -123,6 +124,7 @@ OSErr locate(Handle alias, const AliasSearchContext& lost, bool showAll, bool* c
 
 // `error` is what the search ended with.
 OSErr askUser(Handle alias, Media media, std::int16_t dataRefIndex, Movie movie, OSErr error, bool* changed) {
+  if (!canUserAnswer()) return error;
   const LibraryResourcesInUse resources;
   if (!resources.areOpen()) return resources.error();
   AliasSearchContext lost;
