@@ -99,8 +99,7 @@ OSErr MovieInsertion::insertIntoNewTrack(Track source, std::int16_t alternateGro
     (*track)->trackID = (*source)->trackID;
   }
   joinGroupLike(source, track, alternateGroup);
-  (*track)->layer = (*source)->layer;
-  MovieLayeringChanged_priv(to_);
+  SetTrackLayer_priv(track, (*source)->layer);
   return error;
 }
 

@@ -19,13 +19,17 @@ bool hasReferences(Track track) {
   return !forEachReference(track, [](OSType, std::int32_t) { return false; });
 }
 
-bool isReferredTo(Track track) {
-  const std::vector<Track> all = tracksOf((*track)->movie);
-  return std::any_of(all.begin(), all.end(), [&](Track other) {
-    return other != track && !forEachReference(other, [&](OSType type, std::int32_t index) {
-             return GetTrackReference_priv(other, type, index) != track;
-           });
-  });
+// The tracks that others of their movie refer to.
+std::set<Track> referredIn(const std::vector<Track>& all) {
+  std::set<Track> referred;
+  for (Track track : all) {
+    forEachReference(track, [&](OSType type, std::int32_t index) {
+      const Track other = GetTrackReference_priv(track, type, index);
+      if (other && other != track) referred.insert(other);
+      return true;
+    });
+  }
+  return referred;
 }
 
 bool hasAlternates(Track track) {
@@ -46,11 +50,14 @@ bool hasFormatsOf(Media media, Media clip) {
 class Pairing {
  public:
   Pairing(Movie clip, Movie movie)
-      : clip_(clip), movie_(movie), sources_(tracksOf(clip)), candidates_(tracksOf(movie)) {}
+      : clip_(clip), movie_(movie), sources_(tracksOf(clip)), candidates_(tracksOf(movie)) {
+    for (const auto& all : {sources_, candidates_}) referred_.merge(referredIn(all));
+  }
 
   std::vector<TrackPair> run() {
     do {
       pairs_.clear();
+      paired_.clear();
       pairAlternates();
       pairWithReferences();
       pairOthers();
@@ -72,11 +79,11 @@ class Pairing {
     const TrackPair* const pair = find(source);
     return pair ? pair->destination : nullptr;
   }
-  bool isPaired(Track destination) const {
-    return std::any_of(pairs_.begin(), pairs_.end(),
-                       [&](const auto& each) { return each.second.destination == destination; });
-  }
+  bool isPaired(Track destination) const { return paired_.contains(destination); }
+  bool isReferredTo(Track track) const { return referred_.contains(track); }
   void pair(Track source, Track destination, bool referencesAgree = false) {
+    paired_.erase(partnerOf(source));
+    paired_.insert(destination);
     pairs_[source] = {source, destination, referencesAgree};
   }
 
@@ -185,7 +192,7 @@ class Pairing {
   // --- All the others
 
   void pairOthers() {
-    const auto standsAlone = [](Track track) { return !hasReferences(track) && !isReferredTo(track); };
+    const auto standsAlone = [this](Track track) { return !hasReferences(track) && !isReferredTo(track); };
     for (Track source : sources_) {
       if (find(source) || !standsAlone(source)) continue;
       const auto found = std::find_if(candidates_.begin(), candidates_.end(), [&](Track track) {
@@ -239,7 +246,9 @@ class Pairing {
 
   const Movie clip_, movie_;
   const std::vector<Track> sources_, candidates_;
+  std::set<Track> referred_;  // of both, by others of their movie
   std::map<Track, TrackPair> pairs_;
+  std::set<Track> paired_;  // of the movie
   std::map<std::pair<Track, Track>, bool> answers_;
   std::set<std::pair<Track, Track>> refused_;
 };

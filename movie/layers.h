@@ -31,8 +31,8 @@ std::int16_t GetTrackLayer_priv(Track track);
 void SetTrackLayer_priv(Track track, std::int16_t layer);
 // Orders the tracks anew, after one came, went, changed its layer or use, or was enabled or disabled.
 void MovieLayeringChanged_priv(Movie movie);
-// The same when nothing has changed but that this track has a media now.
-void TrackGotMedia(Track track);
+// The same when only this track has changed: its use, or that it has a media now. Films can have thousands.
+void TrackUseChanged(Track track);
 Track GetNextTrackForCompositing_priv(Movie movie, Track track);
 Track GetPrevTrackForCompositing_priv(Movie movie, Track track);
 void SetTrackPrecompositeFlags_priv(Track track, std::uint32_t flags);

@@ -45,10 +45,19 @@ void copyTimes(Media media, Media source) {
   to.hasDisplayOffsets = from.hasDisplayOffsets;
 }
 
+// Else all tracks would be asked for a clock whenever one more comes.
+bool mayBringClock(Movie movie, Media media) {
+  const MovieClock& clock = (*movie)->clock;
+  if (!clock.usesDefaultClock && clock.source == Word()) return true;  // nobody was asked yet
+  ComponentInstance own = nullptr;
+  return (*media)->handler && MediaGetClock((*media)->handler, &own) == noErr && own;
+}
+
 // Lets the handler take part in the movie.
 OSErr startHandler(Movie movie, Track track, Media media) {
   const OSErr error = CallMediaGetMovieComplete(media, 0);
   if (error != noErr) return error;
+  const KMAudioContext context = (*movie)->audioContext;
   dropError("a track without its sound still shows its pictures",
             sendAudioContextToMediaHandler(movie, track, media));
   if ((*track)->versionFlags & trackEnabled) {
@@ -60,7 +69,9 @@ OSErr startHandler(Movie movie, Track track, Media media) {
       coverageChanged(movie);
     }
   }
-  if (!(*movie)->clock.chosenByClient) ChooseMovieClock_priv(movie, 0);
+  const bool hasNewContext = (*movie)->audioContext != context;
+  if (!(*movie)->clock.chosenByClient && (hasNewContext || mayBringClock(movie, media)))
+    ChooseMovieClock_priv(movie, 0);
   return noErr;
 }
 
@@ -101,7 +112,7 @@ Media PrivateNewTrackMedia_priv(Track track, OSType type, Handle dataRef, OSType
   if (result != noErr) return nullptr;
   TrackMatrixChanged_priv(track);
   (*track)->media = media;
-  TrackGotMedia(track);
+  TrackUseChanged(track);
   trace(TraceEvent::linked, media, Traced::media);
   return media;
 }

@@ -111,9 +111,13 @@ void MovieLayeringChanged_priv(Movie movie) {
   for (std::int32_t i = 0; i < record.trackCount; ++i) settleSleep(record.tracks[i], record);
 }
 
-void TrackGotMedia(Track track) {
+void TrackUseChanged(Track track) {
   const Movie movie = (*track)->movie;
-  if (isDrawn(track, **movie)) moveToPlace(track, **movie);
+  if (isDrawn(track, **movie)) {
+    moveToPlace(track, **movie);
+  } else if (isInOrder(track, **movie)) {
+    takeOut(track, (*movie)->compositing);
+  }
   boundsChanged(movie);
   settleSleep(track, **movie);
 }

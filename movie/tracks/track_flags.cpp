@@ -53,7 +53,7 @@ void SetTrackFlags_priv(Track track, std::uint32_t value, std::uint32_t mask) {
   }
 
   Movie movie = (*track)->movie;
-  MovieLayeringChanged_priv(movie);
+  TrackUseChanged(track);
   if (!((flags ^ old) & trackEnabled)) {
     // Who reads ahead has to know at once whether the movie still uses the track.
     ComponentInstance handler = GetTrackMediaComponent_priv(track);

@@ -207,7 +207,7 @@ OSErr GetMediaAtom(PublicMovieReadState* state, Word refCon) {
     const Track source = PrivateGetMovieTrack_priv(movie, (*media)->cloneSourceTrackID);
     if (source && source != track) shareSamples(media, (*source)->media);
   }
-  TrackGotMedia(track);
+  TrackUseChanged(track);
   return error;
 }
 
