@@ -121,6 +121,8 @@ void withAnyWindow(auto action) {
   SDL_DestroyWindow(hidden);
 }
 
+void endDisplay();
+
 class Display {
  public:
   void run() {
@@ -343,6 +345,8 @@ class Display {
       for (const auto& window : windows_) window->copy(drawn_);
     }
     for (const auto& window : windows_) window->show();
+    // What draws for the desktop, which its first picture loads, ends before whoever has registered earlier.
+    if (!windows_.empty() && !std::exchange(hasShown_, true)) std::atexit(endDisplay);
     return isNew || !drawn_.empty();
   }
 
@@ -441,7 +445,7 @@ class Display {
   Uint64 nextFrame_ = 0;
   Uint64 lastEvent_ = 0, refreshTime_ = second / 60;
   std::uint64_t awaited_ = 0;  // the update that was not shown yet
-  bool isActive_ = false, isButtonDown_ = false, hasGone_ = false;
+  bool isActive_ = false, isButtonDown_ = false, hasGone_ = false, hasShown_ = false;
   bool hasKeys_ = true;  // no other program has got them since this one had them, or began
 };
 
@@ -485,8 +489,7 @@ void runDisplay() {
 // The window system's library ends with the program, and nobody should be in it then. A forked child has no
 // thread there.
 void endDisplay() {
-  if (getpid() != shared().process) return;
-  shared().isEnding = true;
+  if (getpid() != shared().process || shared().isEnding.exchange(true)) return;
   wake();
   Lock lock(shared().mutex);
   shared().changed.wait_for(lock.toWait(), patience, [] {
