@@ -95,13 +95,18 @@ TimeValue64 timeLeft(const Display& display, const ShownSample& shown, TimeValue
   return time - std::max<TimeValue64>(shown.start, end.value) + 1;
 }
 
+bool standsStill(const Display& display) {
+  return display.rate == 0 || IsMovieDone(GetTrackMovie(display.track));
+}
+
 // When the picture changes, unless something else happens.
 void waitForChange(const MediaHandler& handler, const ShownSample& shown, TimeValue time) {
   const Display& display = handler.display;
   if (!display.idleManager) return;
   if (handler.preroll.isWaiting()) return display.lookSoon();
-  if (display.rate == 0 || IsMovieDone(GetTrackMovie(display.track))) {
-    if (display.error == eofErr) {  // the file may still be copied
+  if (standsStill(display)) {
+    // The file may still be copied, and others may give memory back.
+    if (display.error == eofErr || display.error == memFullErr) {
       KMIdleManagerSetNextIdleTimeDelta(display.idleManager, 1, 1);
     } else {
       KMIdleManagerSetNextIdleTimeNever(display.idleManager);
@@ -163,7 +168,8 @@ bool mayHaveCome(MediaHandler* handler, bool mustDraw) {
     handler->decoder.forget();
     return true;
   }
-  return (hasGrown && display.error != noErr) || (mustDraw && display.error == memFullErr);
+  return (hasGrown && display.error != noErr) ||
+         ((mustDraw || standsStill(display)) && display.error == memFullErr);
 }
 
 // Brings the picture of a sample to where the track is.

@@ -25,6 +25,9 @@ constexpr int mostSpare = 3;
 // So long a program's window may stand still, and so long a picture that plays.
 constexpr std::uint64_t longestTurn = 50'000'000, longestStandstill = 250'000'000;
 
+// So long no picture comes from a codec that still works.
+constexpr std::uint64_t longestPause = 2'000'000'000;
+
 // Where a codec cannot decode ahead, another film may have ended by then, or a damaged part may have passed.
 constexpr std::uint64_t pauseBetweenTries = 1'000'000'000;
 
@@ -67,7 +70,11 @@ OSErr VideoDecoder::render(const ShownSample& shown, Picture* picture) {
       shown.canComeLater && handler_.display.rate > 0 && shown.shownSince != UpcomingPictures::noOther;
   if (picture == &handler_.display.picture && usesUpcoming(shown, plays)) {
     if (takeUpcoming(shown, plays, picture)) return noErr;
-    if (shown.canComeLater && !isBetterHere(sample)) {
+    // A codec without memory makes nothing, and needs much of what there is.
+    if (upcoming_.lack(sample) && HostNanoseconds() - takenAt_ >= longestPause) {
+      upcoming_.end();
+      asksAgainAt_ = HostNanoseconds() + 10 * pauseBetweenTries;
+    } else if (shown.canComeLater && !isBetterHere(sample)) {
       handler_.display.isDecoding = !upcoming_.waitForData(sample);
       return dataStillArriving;
     }
@@ -237,7 +244,7 @@ void VideoDecoder::forgetOwn() {
 
 bool VideoDecoder::usesUpcoming(const ShownSample& shown, bool plays) {
   const std::int64_t sample = shown.number;
-  if (upcoming_.leadTo(sample)) return plays || !upcoming_.lack(sample);
+  if (upcoming_.leadTo(sample) && (plays || !upcoming_.lack(sample))) return true;
   noteCodec();
   if (plays && codec_ && HostNanoseconds() >= asksAgainAt_ && handler_.display.format == 32) {
     if (upcoming_.begin(codec_, handler_.samples().decodingStart(sample, timeOf(sample)))) return true;

@@ -97,6 +97,17 @@ TEST_F(DecodingAhead, LosesNoMoreThanADamagedFrame) {
   }
 }
 
+TEST_F(DecodingAhead, IsLeftAloneWhereThereIsNoMemoryForIt) {
+  CodecAhead::manner = CodecAhead::lacksMemory;
+  const Seen film;
+  SetMovieRate(film.movie, normalSpeed);
+  constexpr int last = CodecAhead::pictures - 1;
+  EXPECT_TRUE(comesTrue([&] {
+    StoppedClock().advance(1);
+    return film.at(last) == CodecAhead::shadeOf(last);
+  })) << film.shade();
+}
+
 TEST_F(DecodingAhead, BeginsBeforeTheClockRuns) {
   CodecAhead::manner = CodecAhead::late;
   const Seen film;

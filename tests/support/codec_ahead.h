@@ -24,7 +24,7 @@
 class CodecAhead {
  public:
   // How it completes its frames. In another order: as they are stored.
-  enum Manner { inOrder, late, twice, inAnotherOrder, notAll, refuses };
+  enum Manner { inOrder, late, twice, inAnotherOrder, notAll, lacksMemory, refuses };
   inline static Manner manner = inOrder;
   inline static int worksAhead = 0;  // instances
 
@@ -163,6 +163,10 @@ class CodecAhead {
         waiting_.erase(waiting_.begin());
       }
       if (manner == notAll && shown.second.shade % 7 == 0) continue;
+      if (manner == lacksMemory) {
+        shown.second.complete(memFullErr, sourceIsDone | destinationIsDone);
+        continue;
+      }
       shown.first ? shown.second.complete(damagedFrame, sourceIsDone | destinationIsDone)
                   : shown.second.show();
     }
