@@ -439,12 +439,10 @@ std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 
     const TimeValue64 from = std::max(start, editStart), to = std::min(end, editEnd);
     if (from < to) {
       const TimeValue64 offset = from - editStart;
-      EditPiece piece{
-          restOf(track, edit, offset, placeAfter(track, edit, offset)), offset > 0, -1, -1, from, -1};
+      EditPiece piece{restOf(track, edit, offset, placeAfter(track, edit, offset)), offset > 0, -1, from, -1};
       piece.trackDuration = static_cast<TimeValue>(to - from);
       if (piece.mediaTime >= 0) {
         piece.mediaEnd = mediaEndAfter(track, edit, to - editStart);
-        piece.editEnd = mediaEndAfter(track, edit, edit.trackDuration);
         piece.lastSeen = mediaTimeAfter(track, edit, to - 1 - editStart);
       }
       pieces.push_back(piece);
@@ -478,7 +476,7 @@ std::vector<EditPiece> cutOut(Track track, TimeValue64 start, TimeValue64 end) {
   const TimeValue64 left = leastCutOfSound(track, last.mediaRate),
                     mediaEnd = left > 0 ? (*(*track)->media)->displayEndTime : 0;
   if (last.mediaTime >= 0 && last.mediaEnd < mediaEnd && mediaEnd - last.mediaEnd < left)
-    last.mediaEnd = last.editEnd = mediaEnd;
+    last.mediaEnd = mediaEnd;
 
   TrackEdit edit{};
   const std::int32_t index = GetTrackEditIndex_priv(track, limitedTimeValue(start));

@@ -65,7 +65,6 @@ void convertRates(std::span<TrackEditEntry> edits, TimeScale from, TimeScale to)
 struct EditPiece : TrackEditEntry {
   bool startsInside;     // its edit begins earlier
   TimeValue64 mediaEnd;  // where the media goes on
-  TimeValue64 editEnd;   // the same for the whole edit
   TimeValue64 start;     // when that is in the track
   TimeValue64 lastSeen;  // in the media, at the last moment
 };

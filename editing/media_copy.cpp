@@ -65,8 +65,6 @@ std::vector<EditPiece> MediaCopy::piecesBetween(Track track, TimeValue start, Ti
   std::vector<EditPiece> all;
   for (EditPiece& piece : cutOut(track, start, end)) {
     piece.cut = isMedia(to_) ? cutElsewhere(track, piece, (*to_)->track) : 0;
-    // Then it has its own place there to the sample, and is no slice that goes on with what lies before it.
-    if (piece.cut != 0) piece.startsInside = false;
     all.push_back(piece);
     const bool isNormal = piece.mediaTime >= 0 && (piece.mediaRate == 0 || piece.mediaRate == fixedOne);
     Needed needed{};
@@ -94,19 +92,18 @@ std::vector<EditPiece> MediaCopy::piecesBetween(Track track, TimeValue start, Ti
         before.cut = 0;
       }
       if (lasts >= before.trackDuration) {
-        before.mediaEnd = before.editEnd = time;
+        before.mediaEnd = time;
         before.lastSeen = time - 1;
       }
       if (lasts <= 0 || lasts >= before.trackDuration) continue;
       EditPiece next = before;
       before.trackDuration = static_cast<TimeValue>(lasts);
-      before.mediaEnd = before.editEnd = time;
+      before.mediaEnd = time;
       before.lastSeen = time - 1;
       next.trackDuration -= before.trackDuration;
       next.start += before.trackDuration;
       next.mediaTime = time;
       next.cut = 0;
-      next.startsInside = false;
       all.push_back(next);
     }
   }
@@ -122,15 +119,14 @@ OSErr MediaCopy::add(const EditPiece& piece, TimeValue64* mediaTime) {
   const TimeValue64 end = std::min(piece.mediaEnd, (*from_)->displayEndTime);
   const TimeValue64 start = std::min(piece.mediaTime, end - 1);
 
-  Needed needed{}, ofEdit{};
+  Needed needed{};
   // The stretch may begin inside of a sample.
   std::int32_t shown = 0;
   TimeValue64 shownTime = 0, thereTime = 0, thereDuration = 0;
   OSErr error = shownAt(from, start, &shown, &shownTime, nullptr);
   if (error == noErr) error = findNeeded(start, end, &needed);
-  if (error == noErr) error = findNeeded(start, std::max(end, piece.editEnd), &ofEdit);
   Copied copied{};
-  if (error == noErr) error = assureCopied(needed, shown, ofEdit.last, &copied);
+  if (error == noErr) error = assureCopied(needed, shown, &copied);
   if (error != noErr) return error;
   error = static_cast<OSErr>(
       MediaSampleNumToDisplayTime(to, copied.firstThere + shown - copied.first, &thereTime, &thereDuration));
@@ -140,14 +136,12 @@ OSErr MediaCopy::add(const EditPiece& piece, TimeValue64* mediaTime) {
   return noErr;
 }
 
-OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t shown, std::int32_t lastOfEdit,
-                              Copied* copied) {
+OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t shown, Copied* copied) {
   const auto [first, last] = needed;
-  // The last stretch is at the destination's end, so that it can be made longer. In any other one the whole
-  // edit has to lie, or its pieces would be torn apart.
+  // The last stretch is at the destination's end, so that it can be made longer.
   const auto found = std::ranges::find_if(copied_, [&, first = first](const Copied& stretch) {
     const bool isLast = &stretch == &copied_.back();
-    return stretch.first <= first && (lastOfEdit <= stretch.last || (isLast && first <= stretch.last + 1));
+    return stretch.first <= first && (last <= stretch.last || (isLast && first <= stretch.last + 1));
   });
   if (found != copied_.end()) {
     std::int32_t unused = 0;
@@ -156,11 +150,10 @@ OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t shown, std::int
     *copied = *found;
     return error;
   }
-  const std::int32_t end = std::max(last, lastOfEdit);
   // What lies before them in a clip need not be what they build upon.
-  if (const std::vector<SamplesThere> there = findThere(first, end);
+  if (const std::vector<SamplesThere> there = findThere(first, last);
       !there.empty() && there.back().first <= shown) {
-    *copied = {there.back().first, end, there.back().there};
+    *copied = {there.back().first, last, there.back().there};
     copied_.push_back(*copied);
     closeStretch();
     return noErr;

@@ -23,7 +23,7 @@ class MediaCopy : public SampleWriter {
   std::vector<EditPiece> piecesBetween(Track track, TimeValue start, TimeValue end);
 
   // Sees that the destination has what a piece of the source shows, and answers from when on the destination
-  // shows it. When the next piece goes on with the same edit, what it shows will lie behind that.
+  // shows it.
   [[nodiscard]] OSErr add(const EditPiece& piece, TimeValue64* mediaTime);
 
   // Others can change while they are shown, as sprites do.
@@ -42,8 +42,7 @@ class MediaCopy : public SampleWriter {
   };
 
   [[nodiscard]] OSErr findNeeded(TimeValue64 start, TimeValue64 end, Needed* needed) const;
-  [[nodiscard]] OSErr assureCopied(const Needed& needed, std::int32_t shown, std::int32_t lastOfEdit,
-                                   Copied* copied);
+  [[nodiscard]] OSErr assureCopied(const Needed& needed, std::int32_t shown, Copied* copied);
   bool canShare() const;
   std::vector<SamplesThere> findThere(std::int32_t first, std::int32_t last);
   [[nodiscard]] OSErr copySamples(std::int32_t first, std::int32_t last, std::int32_t* firstThere);

@@ -61,17 +61,6 @@ MediaCopy::Mode modeFor(Media from, Media to) {
   return isKnown && isSame ? MediaCopy::byReference : MediaCopy::withData;
 }
 
-// A long edit may be copied in slices, each of which is rounded. Between them no sample may be left out.
-bool continuesLastEdit(Track track, TimeValue64 time, TimeValue64 mediaTime, Fixed rate) {
-  const std::int32_t count = (*track)->edits.count;
-  if (count == 0 || (*track)->duration != time) return false;
-  const TrackEditEntry& last = trackEdits(track)[count - 1];
-  if (last.mediaTime < 0 || last.mediaRate != rate) return false;
-  const TimeValue64 end = last.mediaTime + trackToMediaTime(track, last.trackDuration, rate);
-  const bool isRounded = trackToMediaTime(track, 1, rate) > 1;
-  return std::abs(end - mediaTime) <= (isRounded ? 1 : 0);
-}
-
 // Pictures and texts need not begin with a moment of their film, so an edit cut out of it begins and ends up to one behind
 // such a beginning. A film that counts finer would show there what was never seen. So it begins with its whole first
 // picture. Answers how far behind that the last one is seen, in the time of the media; -1 for all else, and where a moment
@@ -90,13 +79,6 @@ TimeValue64 beginWithPicture(Track from, bool isForFiner, EditPiece* piece) {
     return -1;
   if (isForFiner && piece->mediaTime - first < moment) piece->mediaTime = first;
   return std::max<TimeValue64>(last + stays / 2 - piece->mediaTime, 0);
-}
-
-OSErr extendLastEdit(Track track, TimeValue duration) {
-  const TimeValue end = (*track)->duration;
-  trackEdits(track)[(*track)->edits.count - 1].trackDuration += duration;
-  (*track)->duration += duration;
-  return editedTrackSegment_priv(track, end, duration);
 }
 
 // Where a piece comes to lie in the other track, in the time of that one's movie.
@@ -167,10 +149,7 @@ OSErr insertPiece(Track to, const PiecePlace& place, const EditPiece& piece, con
     }
   }
   const auto length = static_cast<TimeValue>(until - begin), rest = static_cast<TimeValue>(place.end - until);
-  const bool goesOn =
-      piece.startsInside && mediaTime >= 0 && continuesLastEdit(to, begin, mediaTime, copied.rate);
-  const OSErr error = goesOn ? extendLastEdit(to, length)
-                             : InsertIntoTrack_priv(to, begin, length, mediaTime, copied.rate, piece.cut);
+  const OSErr error = InsertIntoTrack_priv(to, begin, length, mediaTime, copied.rate, piece.cut);
   return error == noErr && rest > 0 ? InsertIntoTrack_priv(to, begin + length, rest, held, copied.rate)
                                     : error;
 }
