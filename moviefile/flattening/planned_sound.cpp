@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -19,6 +20,23 @@
 #include "movie/media_samples.h"
 #include "movie/records.h"
 #include "movie/valid.h"
+#include "moviefile/flattening/whole_mp3.h"
+
+namespace {
+
+AudioStreamBasicDescription formatOf(Handle description) {
+  AudioStreamBasicDescription format{};
+  const OSErr error = KMSoundDescriptionGetProperty(reinterpret_cast<SoundDescriptionHandle>(description),
+                                                    'sdes', 'asbd', sizeof format, &format, nullptr);
+  return error == noErr ? format : AudioStreamBasicDescription{};
+}
+
+TimeValue64 lengthOfPacket(Handle description, TimeScale scale) {
+  const AudioStreamBasicDescription format = formatOf(description);
+  return format.sampleRate > 0 ? std::llround(format.framesPerPacket * scale / format.sampleRate) : 0;
+}
+
+}  // namespace
 
 bool PlannedSound::hasNormalSpeed(Track track) {
   return std::all_of(trackEdits(track), trackEdits(track) + (*track)->edits.count,
@@ -31,184 +49,170 @@ bool PlannedSound::canPlan(Track track) {
   const Media media = (*track)->media;
   if (!isMedia(media) || (*media)->mediaType != 'soun' || !(*media)->handler || !hasNormalSpeed(track))
     return false;
-  // Of plain sound, and in older formats, each frame is a sample.
-  constexpr TimeValue64 shortestPacket = 16;
+  // Of plain sound, and in older formats, each frame is a sample. The longest packets are too long to begin half of one
+  // beside their pictures.
+  constexpr TimeValue64 shortestPacket = 16, packetsInSecond = 15;
   std::int32_t count = 0;
-  return MediaGetSampleCount((*media)->handler, &count) == noErr && count > 0 &&
-         (*media)->decodeDuration / count >= shortestPacket;
+  if (MediaGetSampleCount((*media)->handler, &count) != noErr || count <= 0) return false;
+  const TimeValue64 length = (*media)->decodeDuration / count;
+  return length >= shortestPacket && length * packetsInSecond <= (*media)->timeScale;
 }
 
 OSErr PlannedSound::plan() {
-  const std::vector<SampleFormat> formats = sampleFormatsOf(source());
-  hasSeveralFormats_ = formats.size() > 1;
-  isSpread_ = std::any_of(formats.begin(), formats.end(),
-                          [](const SampleFormat& format) { return format.sound.format == '.mp3'; });
-  OSErr error = noErr;
+  OSErr error = isWhole() ? OSErr{noErr} : OSErr{tooLarge};  // fragments go on at the very time
   for (const PlayedEdit& edit : playedEdits()) {
-    if (edit.mediaStart < 0 && edits_.empty()) continue;
-    if (error == noErr) error = edit.mediaStart < 0 ? planSilence(edit) : planClip(edit);
+    if (error == noErr && edit.mediaStart >= 0) error = planClip(edit);
     if (error == noErr && times_.size() > mostSamples) error = tooLarge;
   }
-  if (error != noErr || times_.empty()) return error;
-  if (hasSeveralFormats_) endNear(end_);
-  end_ = std::max(end_, times_.back().decoded + 1);
   return error;
-}
-
-// The last edit, which may go on with a pause or another clip.
-void PlannedSound::playUntil(TimeValue64 end) {
-  edits_.back().end = end;
-  end_ = inMedia(edits_.back(), end);
-  if (!times_.empty()) end_ = std::max(end_, times_.back().decoded + 1);
-}
-
-// Such a packet is only decoded.
-void PlannedSound::hide() {
-  times_.push_back({end_, end_});
-  heard_ += packetLength_;
-  ++end_;
-}
-
-double PlannedSound::lengthOf(SoundDescriptionHandle sound) const {
-  AudioStreamBasicDescription format{};
-  const OSErr error = KMSoundDescriptionGetProperty(sound, 'sdes', 'asbd', sizeof format, &format, nullptr);
-  return error == noErr && format.sampleRate > 0 ? format.framesPerPacket * scale_ / format.sampleRate : 0;
-}
-
-// Some programs play one packet after the other, whatever their times are. By how much the last run comes too late then: all of
-// it is made good in a pause, and a part where sound follows sound.
-double PlannedSound::surplus() const {
-  const Edit& edit = edits_.back();
-  const TimeValue64 later = inMedia(edit, edit.end) - inMedia(edits_[0], edit.end);  // than in the film
-  const double late = heard_ - packetLength_ - static_cast<double>(times_.back().decoded - later);
-  return !runs_.back().made ? std::clamp(late, -packetLength_, packetLength_) / 2 : late;
-}
-
-// Lets the last run end where the next sound begins, as nearly as whole packets can.
-void PlannedSound::endNear(TimeValue64 time) {
-  while (times_.size() > runs_.back().begin + 1 &&
-         static_cast<double>(time - times_.back().decoded) - surplus() < packetLength_ / 2) {
-    times_.pop_back();
-    heard_ -= packetLength_;
-  }
-}
-
-// At a time of the source. Answers the first packet that takes time: those that it builds upon are only decoded. But at the
-// beginning of a film others cut these off by their usual times.
-OSErr PlannedSound::beginEdit(TimeValue64 start, TimeValue64 time, std::int32_t* first) {
-  const ComponentInstance handler = (*source())->handler;
-  constexpr TimeValue64 shortest = 1;
-  TimeValue64 appears = 0, needed = 0, unused = 0;
-  std::int32_t number = 0;
-  const auto find = [&](TimeValue64 when, std::int32_t* packet) {
-    return static_cast<OSErr>(MediaMediaDecodeTimeToSampleNum(handler, &when, packet, &appears, nullptr));
-  };
-  auto error = static_cast<OSErr>(
-      MediaSTDisplayTimeRangeToCopyBoundaryDecodeTimeRange(handler, &time, &shortest, &needed, &unused));
-  if (error == noErr) error = find(needed, &number);
-  *first = number;
-  if (error == noErr && !edits_.empty()) error = find(time, first);
-  if (error != noErr) return error;
-  runs_.push_back({times_.size(), number, nullptr, OwnedHandle(), false});
-  for (; number < *first; ++number) hide();
-  edits_.push_back({start, start, end_ + time - appears});
-  return noErr;
 }
 
 OSErr PlannedSound::planClip(const PlayedEdit& edit) {
-  const ComponentInstance handler = (*source())->handler;
-  TimeValue64 time = std::min(edit.mediaStart, edit.mediaEnd - 1), appears = 0, lasts = 0;
-  std::int32_t first = 0;
-  auto error = static_cast<OSErr>(MediaMediaDecodeTimeToSampleNum(handler, &time, &first, &appears, &lasts));
+  const TimeValue64 time = std::min(edit.mediaStart, edit.mediaEnd - 1);
+  Packet first{};
+  OSErr error = edits_.empty() ? OSErr{noErr} : planSilence(edit.start, time);
   if (error != noErr) return error;
-  const double surplusBefore = hasSeveralFormats_ && !edits_.empty() ? surplus() : 0;
-  if (static_cast<double>(time - appears) > static_cast<double>(lasts) / 2 - surplusBefore) {
-    ++first;
-    appears += lasts;
-  }
-  const bool follows = !edits_.empty() && edits_.back().end == edit.start;
-  // Rounded times may part what plays on.
-  const bool goesOn = follows && !runs_.back().made && std::abs(time - playedUntil_) <= 1;
-  const TimeValue64 hardlyHeard = scale_ / 500;
-  const bool beginsWithPacket = hasSeveralFormats_ || (!isSpread_ && std::abs(time - appears) <= hardlyHeard);
-  const bool isJoined = follows && !goesOn && beginsWithPacket;
-  if (!goesOn && !isJoined) error = beginEdit(edit.start, time, &first);
-  if (error != noErr) return error;
-  const TimeValue64 later = inMedia(edits_.back(), edit.start) - time;  // than in the source
-  if (goesOn) first = runs_.back().first + static_cast<std::int32_t>(times_.size() - runs_.back().begin);
+  const bool isJoined = !edits_.empty() && edits_.back().end == edit.start &&
+                        end_ + packetLength_ > inMedia(edits_.back(), edit.start);
   if (isJoined) {
-    endNear(appears + later);
-    runs_.push_back({times_.size(), first, nullptr, OwnedHandle(), false});
+    error = join(inMedia(edits_.back(), edit.start) - time, time, &first);
+  } else {
+    error = find(time, &first);
+    if (error == noErr && first.number > 1) error = find(first.appears - 1, &first);
+    edits_.push_back({edit.start, edit.start, end_ + time - first.appears});
   }
-  playUntil(edit.end);
-  playedUntil_ = end_ - later;
-  return addPackets(first, later);
+  edits_.back().end = edit.end;
+  return error == noErr ? addPackets(first, inMedia(edits_.back(), edit.end)) : error;
 }
 
-// Of the source, as far as the last edit plays them.
-OSErr PlannedSound::addPackets(std::int32_t first, TimeValue64 later) {
-  const TimeValue64 lastTime = std::min(end_ - later, (*source())->decodeDuration) - 1;
-  std::int32_t last = 0;
-  auto error = static_cast<OSErr>(
-      MediaMediaDecodeTimeToSampleNum((*source())->handler, &lastTime, &last, nullptr, nullptr));
-  const OwnedHandle description(error == noErr ? QRMemNewHandle(0, &error) : nullptr);
-  while (error == noErr && first <= last && times_.size() <= mostSamples) {
-    Owned<KMSampleTable> table;
-    TimeValue64 appears = 0;
-    error = writer().getSamples(first, last - first + 1, description, &appears, table.out());
-    if (error != noErr) return error;
-    packetLength_ = lengthOf(reinterpret_cast<SoundDescriptionHandle>(Handle{description}));
-    for (const KMSampleTableEntry& entry : EntryRange(table)) {
-      for (std::uint32_t i = 0; i < entry.numberOfSamples && first <= last; ++i, ++first) {
-        const TimeValue64 least = times_.empty() ? 0 : times_.back().decoded + 1;
-        const TimeValue64 there = std::max(appears + later, least);
-        times_.push_back({there, there});
-        heard_ += packetLength_;
-        appears += entry.decodeDuration;
-      }
-    }
+// Which packet goes on at the end, or in place of the last one.
+OSErr PlannedSound::join(TimeValue64 later, TimeValue64 time, Packet* first) {
+  // Rounded times may part what plays on.
+  const TimeValue64 rounding = scale_ / movieScale_ + 1;
+  TimeValue64 next = 0;
+  if (next_ > 0 && MediaSampleNumToDecodeTime((*source())->handler, next_, &next, nullptr) == noErr &&
+      std::abs(end_ - later - next) <= packetLength_ / 2 + rounding)
+    return find(next, first);
+  takeBack(time + later, later - packetLength_ / 2);
+  const OSErr error = find(std::max<TimeValue64>(end_ - later, 0), first);
+  if (end_ - later - first->appears > first->lasts / 2) {
+    ++first->number;
+    first->appears += first->lasts;
   }
   return error;
 }
 
-// One whose packets last for whole units of the media, if there is any: a pause of hours needs few entries in its tables then.
-OSErr PlannedSound::findSilence(Run* run, TimeValue64* duration) const {
-  const auto description = reinterpret_cast<SoundDescriptionHandle>(Handle{run->description});
-  for (std::int32_t index = GetMediaSampleDescriptionCount_priv(source()); index > 0; --index) {
-    AudioStreamBasicDescription format{};
-    OSErr error = GetMediaSampleDescription_priv(source(), index,
-                                                 reinterpret_cast<SampleDescriptionHandle>(description));
-    if (error == noErr)
-      error = KMSoundDescriptionGetProperty(description, 'sdes', 'asbd', sizeof format, &format, nullptr);
-    if (error != noErr) return error;
-    const auto rate = static_cast<TimeScale>(format.sampleRate);
-    const SilentSample silence = silenceOf(description, rate);
-    if (silence.duration == 0 || rate <= 0) continue;
-    run->made = std::make_shared<const std::string>(silence.bytes);
-    *duration = TimeValue64{silence.duration} * scale_ / rate;
-    if (*duration * rate == TimeValue64{silence.duration} * scale_) return noErr;
+OSErr PlannedSound::find(TimeValue64 time, Packet* packet) const {
+  return static_cast<OSErr>(MediaMediaDecodeTimeToSampleNum((*source())->handler, &time, &packet->number,
+                                                            &packet->appears, &packet->lasts));
+}
+
+// What would play at a time and behind it, as far as it does not begin before the earliest one.
+void PlannedSound::takeBack(TimeValue64 time, TimeValue64 earliest) {
+  while (end_ > time && !times_.empty() && times_.back().decoded >= earliest) {
+    end_ = times_.back().decoded;
+    times_.pop_back();
   }
+  while (!runs_.empty() && runs_.back().begin >= times_.size()) runs_.pop_back();
+}
+
+OSErr PlannedSound::addPackets(Packet first, TimeValue64 end) {
+  const TimeValue64 mediaEnd = std::min(first.appears + end - end_, (*source())->decodeDuration);
+  Packet last{};
+  OSErr error = noErr;
+  if (mediaEnd > first.appears) error = find(mediaEnd - 1, &last);
+  if (error != noErr || last.number < first.number) return error;
+  if (next_ != first.number) error = addWhole(&first);
+  runs_.push_back({times_.size(), first.number, nullptr, OwnedHandle(), false});
+  const OwnedHandle description(error == noErr ? QRMemNewHandle(0, &error) : nullptr);
+  for (next_ = first.number; error == noErr && next_ <= last.number && times_.size() <= mostSamples;) {
+    Owned<KMSampleTable> table;
+    TimeValue64 appears = 0;
+    error = writer().getSamples(next_, last.number - next_ + 1, description, &appears, table.out());
+    if (error != noErr) return error;
+    packetLength_ = lengthOfPacket(description, scale_);
+    for (const KMSampleTableEntry& entry : EntryRange(table)) {
+      for (std::uint32_t i = 0; i < entry.numberOfSamples && next_ <= last.number; ++i, ++next_) {
+        times_.push_back({end_, end_});
+        end_ += std::max<TimeValue64>(entry.decodeDuration, 1);
+      }
+    }
+  }
+  // The last one of a file may claim to be shorter.
+  end_ = std::max(end_, times_.back().decoded + packetLength_);
+  return error;
+}
+
+// Where a clip of MP3 begins, the packets before it are missing. So its first one gets what they have of it.
+OSErr PlannedSound::addWhole(Packet* first) {
+  OSErr error = noErr;
+  Run run{times_.size(), 0, nullptr, OwnedHandle(QRMemNewHandle(0, &error)), false};
+  Owned<KMSampleTable> table;
+  TimeValue64 time = 0;
+  if (error == noErr) error = writer().getSamples(first->number, 1, run.description, &time, table.out());
+  const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{run.description});
+  if (error != noErr || (*description)->format != '.mp3') return error;
+  const auto read = [&](std::int32_t number) {
+    std::string bytes(1 << 12, '\0');
+    Size size = 0;
+    if (MediaSampleNumToDecodeTime((*source())->handler, number, &time, nullptr) != noErr ||
+        GetMediaSample2_priv(source(), bytes.data(), static_cast<Size>(bytes.size()), &size, time, nullptr,
+                             nullptr, nullptr, nullptr, nullptr, 1, nullptr, nullptr) != noErr)
+      size = 0;
+    bytes.resize(static_cast<std::size_t>(size));
+    return PacketOfMP3(std::move(bytes));
+  };
+  const PacketOfMP3 packet = read(first->number);
+  std::string before;
+  for (std::int32_t number = first->number - 1; number > 0 && before.size() < packet.missing(); --number) {
+    const std::string data = read(number).data();
+    if (data.empty()) break;
+    before.insert(0, data);
+  }
+  const std::string whole = packet.withAll(before);
+  if (whole.empty()) return noErr;
+  run.made = std::make_shared<const std::string>(whole);
+  packetLength_ = lengthOfPacket(run.description, scale_);
+  runs_.push_back(std::move(run));
+  times_.push_back({end_, end_});
+  end_ += first->lasts;
+  ++first->number;
   return noErr;
 }
 
-OSErr PlannedSound::planSilence(const PlayedEdit& gap) {
+// From the last clip to the next one, which begins with this time of the source. Where no silence is known, another edit
+// leaves it out.
+OSErr PlannedSound::planSilence(TimeValue64 end, TimeValue64 first) {
+  Edit& edit = edits_.back();
+  const TimeValue64 time = inMedia(edit, end);
+  if (edit.end == end && end_ + packetLength_ > time) return noErr;
   OSErr error = noErr;
-  TimeValue64 duration = 0;
-  Run run{times_.size(), 0, nullptr, OwnedHandle(QRMemNewHandle(0, &error)), false};
-  if (error == noErr) error = findSilence(&run, &duration);
+  Run run{0, 0, nullptr, OwnedHandle(QRMemNewHandle(0, &error)), false};
+  Owned<KMSampleTable> table;
+  TimeValue64 unused = 0;
+  // In the format of the last clip: at each change of that some programs lose a moment.
+  if (error == noErr)
+    error = writer().getSamples(std::max(next_ - 1, 1), 1, run.description, &unused, table.out());
+  if (error != noErr) return error;
+  const double rate = formatOf(run.description).sampleRate;
+  const SilentSample silence = silenceOf(reinterpret_cast<SoundDescriptionHandle>(Handle{run.description}),
+                                         static_cast<TimeScale>(rate));
   constexpr TimeValue64 mostSeconds = 1 << 16;  // damaged films claim to have gaps of years
-  const bool isKnown = duration > 0 && gap.end - gap.start <= mostSeconds * movieScale_;
-  if (error != noErr || (!isKnown && !hasSeveralFormats_)) return error;
-  const TimeValue64 start = end_;
-  playUntil(gap.end);
-  if (!isKnown || end_ - start < duration / 2) return noErr;
-  packetLength_ = lengthOf(reinterpret_cast<SoundDescriptionHandle>(Handle{run.description}));
-  runs_.push_back(std::move(run));
-  // The first one still plays the end of the sound.
-  for (TimeValue64 time = start; time < end_; time += time == start ? 1 : duration) {
-    times_.push_back({time, time});
-    heard_ += packetLength_;
+  if (silence.duration == 0 || end - edit.end > mostSeconds * movieScale_) return noErr;
+  takeBack(inMedia(edit, edit.end), 0);
+  edit.end = end;
+  next_ = 0;
+  const double length = silence.duration * scale_ / rate;
+  packetLength_ = std::llround(length);
+  run.made = std::make_shared<const std::string>(silence.bytes);
+  run.begin = times_.size();
+  // All last for the same whole number, or a pause of hours would need as many entries in its tables.
+  const TimeValue64 start = end_, earliest = time - first - packetLength_ / 2;
+  for (int i = 1; end_ + packetLength_ <= time || end_ < earliest; ++i) {
+    const TimeValue64 there = start + (i - 1) * static_cast<TimeValue64>(length);
+    times_.push_back({there, there});
+    end_ = start + std::llround(i * length);
   }
-  endNear(end_);
+  if (run.begin < times_.size()) runs_.push_back(std::move(run));
   return noErr;
 }

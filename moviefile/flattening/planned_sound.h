@@ -1,11 +1,9 @@
-// Sound in packets, as AAC and MP3 have it. Many programs know only a single edit, or none: so all pieces that begin with a
-// packet follow each other in one, with silence between them. What begins inside of a packet has an edit of its own, and the
-// packets that are only needed for decoding take no time that counts. So has each piece of MP3, or its first twentieth of a
-// second would be lost.
+// Sound in packets, as AAC and MP3 have it. Many programs know only a single edit, or none: so whole packets follow each
+// other in one, with silence between them. Each plays what is nearest to its time, half a packet beside it at most, however
+// many cuts there are.
 //
-// Clips with several rates or numbers of channels are always played by one edit: other programs decode a second in front of
-// each, and take the settings of the wrong clip from there on. Such clips begin and end with whole packets, at most one beside
-// their cut.
+// What a packet plays goes over into the next one. So the packet in which a clip begins plays the end of the last clip
+// too, and the next ones are as they were.
 #pragma once
 
 #include "kinemo/sound_descriptions.h"
@@ -21,20 +19,20 @@ class PlannedSound : public PlannedTrack {
   [[nodiscard]] OSErr plan() override;
 
  private:
-  [[nodiscard]] OSErr planClip(const PlayedEdit& edit);
-  [[nodiscard]] OSErr addPackets(std::int32_t first, TimeValue64 later);
-  [[nodiscard]] OSErr planSilence(const PlayedEdit& gap);
-  [[nodiscard]] OSErr findSilence(Run* run, TimeValue64* duration) const;
-  [[nodiscard]] OSErr beginEdit(TimeValue64 start, TimeValue64 time, std::int32_t* first);
-  void playUntil(TimeValue64 end);
-  void hide();
-  double surplus() const;
-  void endNear(TimeValue64 time);
-  double lengthOf(SoundDescriptionHandle sound) const;
+  // Of the source.
+  struct Packet {
+    std::int32_t number;
+    TimeValue64 appears, lasts;
+  };
 
-  bool hasSeveralFormats_ = false;
-  bool isSpread_ = false;  // MP3 keeps bytes of a packet in those before it, which have to be decoded too
-  TimeValue64 playedUntil_ = -1;  // of the source, by the last edit
-  double packetLength_ = 0;       // of the last run, in the new media
-  double heard_ = 0;              // how long all packets last that are planned
+  [[nodiscard]] OSErr planClip(const PlayedEdit& edit);
+  [[nodiscard]] OSErr planSilence(TimeValue64 end, TimeValue64 first);
+  [[nodiscard]] OSErr join(TimeValue64 later, TimeValue64 time, Packet* first);
+  [[nodiscard]] OSErr find(TimeValue64 time, Packet* packet) const;
+  [[nodiscard]] OSErr addPackets(Packet first, TimeValue64 end);
+  [[nodiscard]] OSErr addWhole(Packet* first);
+  void takeBack(TimeValue64 time, TimeValue64 earliest);
+
+  std::int32_t next_ = 0;         // of the source, behind the last one that is planned
+  TimeValue64 packetLength_ = 0;  // of the last run
 };

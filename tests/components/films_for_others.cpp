@@ -591,34 +591,38 @@ TEST(FilmsForOthers, EndCompressedSoundWhereAGapBegins) {
     const auto loudest = [&](int from, int to) {
       return *std::max_element(sound.begin() + from, sound.begin() + to);
     };
-    EXPECT_GT(loudest(2 * rate - rate / 100, 2 * rate), 0.1) << codec;
-    EXPECT_LT(loudest(2 * rate + rate / 1000, 3 * rate - rate / 1000), 0.01) << codec;
+    constexpr int packet = 1152;  // it goes on for less than one
+    EXPECT_GT(loudest(2 * rate - packet - rate / 100, 2 * rate - packet), 0.1) << codec;
+    EXPECT_LT(loudest(2 * rate + packet, 3 * rate - packet), 0.01) << codec;
   }
   ExitMovies();
 }
 
-// MP3 keeps bytes of a packet in those before it: where these were left out, each clip began with silence and noise.
-TEST(FilmsForOthers, PlayMP3FromTheBeginningOfEachClip) {
+// A packet builds upon those before it, which are missing there: each clip began with silence and noise.
+TEST(FilmsForOthers, PlayCompressedSoundFromTheBeginningOfEachClip) {
   if (!hasFFmpeg()) GTEST_SKIP();
   std::filesystem::create_symlink(DECODER, scratchFolder() / "halden/Components/decoder.so");
   EnterMovies();
   writeTones("tones.pcm", 300);
-  ASSERT_TRUE(ffmpeg("-f s16le -ar 48000 -ac 1 -i tones.pcm -c:a libmp3lame clip.mov"));
-  const MovieIn film("clip.mov"), clip("clip.mov");
-  ASSERT_TRUE(film.movie && clip.movie);
-  edit(film.movie, "gap 2.017 1");  // where a packet begins
-  ASSERT_EQ(InsertMovieSegment(clip.movie, film.movie, 0, GetMovieDuration(clip.movie),
-                               GetMovieDuration(film.movie)),
-            noErr);
-  ASSERT_EQ(save(film.movie, inOnePiece, "saved.mov"), noErr);
-  const MovieIn saved("saved.mov");
-  ASSERT_TRUE(saved.movie);
-  const std::vector<float> before = extractSound(film.movie, 0, 8 * rate),
-                           after = extractSound(saved.movie, 0, 8 * rate);
-  ASSERT_EQ(before.size(), after.size());
-  int wrong = 0;
-  for (std::size_t i = 0; i < before.size(); ++i) wrong += std::abs(before[i] - after[i]) > 0.05;
-  EXPECT_LT(wrong, rate / 500);
+  for (const auto& [codec, next] :
+       {std::pair{"libmp3lame", "48000"}, {"libmp3lame", "44100"}, {"aac", "48000"}}) {
+    SCOPED_TRACE(std::string(codec) + ' ' + next);
+    const std::string tones = "-f s16le -ar 48000 -ac 1 -i tones.pcm -c:a " + std::string(codec) + " -ar ";
+    ASSERT_TRUE(ffmpeg(tones + "48000 film.mov") && ffmpeg(tones + next + " clip.mov"));
+    const MovieIn film("film.mov"), clip("clip.mov");
+    ASSERT_TRUE(film.movie && clip.movie);
+    edit(film.movie, "gap 2.017 1");
+    ASSERT_EQ(InsertMovieSegment(clip.movie, film.movie, 0, GetMovieDuration(clip.movie),
+                                 GetMovieDuration(film.movie)),
+              noErr);
+    ASSERT_EQ(save(film.movie, inOnePiece, "saved.mov"), noErr);
+    const MovieIn saved("saved.mov");
+    ASSERT_TRUE(saved.movie);
+    const std::vector<float> sound = extractSound(saved.movie, 0, 8 * rate);
+    constexpr double soon = 0.034;
+    EXPECT_NEAR(toneAt(sound, 3.017 + soon), 11, 1);
+    EXPECT_NEAR(toneAt(sound, 1 + seconds + soon), 3, 1);
+  }
   ExitMovies();
 }
 #endif
@@ -656,9 +660,9 @@ TEST(FilmsForOthers, HaveHardlyMorePacketsThanSoundThatIsHeard) {
     double start, length, pause;  // of each clip, in seconds
     double most;                  // what may be too much or too little in the whole film
   };
-  for (const Case& one : {Case{"camera.mov", 4, 1, 0.7, 0, 0.2},
-                          {"camera.mov", 8, 0, seconds, 0, 0.05},
-                          {"camera.mov", 4, 1, 0.7, 0.5, 0.12},
+  for (const Case& one : {Case{"camera.mov", 20, 1, 0.31, 0, 0.07},
+                          {"camera.mov", 8, 0, seconds, 0, 0.07},
+                          {"camera.mov", 4, 1, 0.7, 0.5, 0.07},
                           {"telephone.mov", 16, 1, 0.83, 0.01, 0.05}}) {
     SCOPED_TRACE(std::to_string(one.clips) + ' ' + std::to_string(one.pause));
     const Movie film = NewMovie(newMovieActive);
