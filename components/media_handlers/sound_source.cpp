@@ -337,7 +337,9 @@ FoundSound SoundSource::interpolate(const Description& description, const Stretc
   std::vector<std::vector<float>> all;
   const FoundSound found = readMedia(description, from, static_cast<std::uint32_t>(to - from + 1), &all);
   if (found != FoundSound::sound) return found;
-  continueClip(description, static_cast<std::int64_t>(std::floor(place(0))), from, &all);
+  // Where the clip begins between two frames, the first of these is not its own.
+  const double inside = std::min(std::ceil(place(0)), std::floor(place(frames - 1)));
+  continueClip(description, static_cast<std::int64_t>(inside), from, &all);
   samples_.resize(all.size());
   for (std::size_t channel = 0; channel < all.size(); ++channel) {
     samples_[channel].resize(frames);

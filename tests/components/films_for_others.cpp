@@ -605,7 +605,7 @@ TEST(FilmsForOthers, PlayCompressedSoundFromTheBeginningOfEachClip) {
   EnterMovies();
   writeTones("tones.pcm", 300);
   for (const auto& [codec, next] :
-       {std::pair{"libmp3lame", "48000"}, {"libmp3lame", "44100"}, {"aac", "48000"}}) {
+       {std::pair{"libmp3lame", "48000"}, {"libmp3lame", "44100"}, {"aac", "48000"}, {"aac", "44100"}}) {
     SCOPED_TRACE(std::string(codec) + ' ' + next);
     const std::string tones = "-f s16le -ar 48000 -ac 1 -i tones.pcm -c:a " + std::string(codec) + " -ar ";
     ASSERT_TRUE(ffmpeg(tones + "48000 film.mov") && ffmpeg(tones + next + " clip.mov"));
