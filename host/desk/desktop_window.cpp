@@ -344,11 +344,10 @@ void DesktopWindow::blitPicture() {
 }
 
 void DesktopWindow::show() {
-  if (!surface_) return;
-  if (!copied_.empty()) {
+  if (surface_ && !copied_.empty()) {
     if (!isCopiedAtOnce()) blitPicture();
     machine_->pixels.show(copied_);
     copied_.clear();
   }
-  *shown_.isSeen = true;
+  *shown_.isSeen = true;  // or never will be: there is no room for its pixels
 }

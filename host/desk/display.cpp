@@ -121,7 +121,14 @@ void withAnyWindow(auto action) {
   SDL_DestroyWindow(hidden);
 }
 
-void endDisplay();
+// On Wayland the first picture loads what draws, and has code made for it. Whoever ends the program meanwhile takes that
+// away while it works. So it is done before anybody goes on, for the window that comes first.
+void drawOnce() {
+  std::unique_ptr<MachineWindow> first = takeWindow("", {0, 0, 100, 100}, 0);
+  if (!first) return;
+  if (first->pixels.get()) first->pixels.show({SDL_Rect{0, 0, 1, 1}});
+  giveBack(std::move(first));
+}
 
 class Display {
  public:
@@ -345,8 +352,6 @@ class Display {
       for (const auto& window : windows_) window->copy(drawn_);
     }
     for (const auto& window : windows_) window->show();
-    // What draws for the desktop, which its first picture loads, ends before whoever has registered earlier.
-    if (!windows_.empty() && !std::exchange(hasShown_, true)) std::atexit(endDisplay);
     return isNew || !drawn_.empty();
   }
 
@@ -445,7 +450,7 @@ class Display {
   Uint64 nextFrame_ = 0;
   Uint64 lastEvent_ = 0, refreshTime_ = second / 60;
   std::uint64_t awaited_ = 0;  // the update that was not shown yet
-  bool isActive_ = false, isButtonDown_ = false, hasGone_ = false, hasShown_ = false;
+  bool isActive_ = false, isButtonDown_ = false, hasGone_ = false;
   bool hasKeys_ = true;  // no other program has got them since this one had them, or began
 };
 
@@ -477,6 +482,7 @@ void runDisplay() {
     findPointSize(window);
     displays = displaysOf(window);
   });
+  if (isOn("wayland")) drawOnce();
   {
     const Lock lock(shared().mutex);
     shared().displays = placesOf(displays.empty() ? displaysKnown() : displays);
@@ -489,7 +495,8 @@ void runDisplay() {
 // The window system's library ends with the program, and nobody should be in it then. A forked child has no
 // thread there.
 void endDisplay() {
-  if (getpid() != shared().process || shared().isEnding.exchange(true)) return;
+  if (getpid() != shared().process) return;
+  shared().isEnding = true;
   wake();
   Lock lock(shared().mutex);
   shared().changed.wait_for(lock.toWait(), patience, [] {

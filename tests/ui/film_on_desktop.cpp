@@ -1,8 +1,10 @@
 // A large film on the user's desktop: in its window, on the whole display, and in its window again.
 #include <gtest/gtest.h>
 
+#include "host/clock.h"
 #include "host/events.h"
 #include "host/files.h"
+#include "host/new_windows.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/easy/tracks.h"
 #include "kinemo/easy/windows.h"
@@ -96,6 +98,21 @@ TEST(FilmOnDesktop, BeginsWithItsFirstPictureInSight) {
   EXPECT_EQ(display.pixel(400, 250), 0xFF0000) << "before the program has looked for events";
   EXPECT_NE(GetMovieRate(movie), 0);
   DisposeMovie(movie);
+  ExitMovies();
+}
+
+TEST(FilmOnDesktop, DoesNotWaitForAWindowThatItsDisplayCannotShow) {
+  const VirtualDisplay display("800x600", false);
+  if (!display.isThere()) GTEST_SKIP() << "no Xvfb";
+  EnterMovies();
+  constexpr Rect content{0, 0, 30000, 30000};
+  WindowRef window = nullptr;
+  ASSERT_EQ(CreateNewWindow(documentWindow, 0, &content, &window), noErr);
+  ShowWindow(window);
+  const std::uint64_t begin = HostNanoseconds();
+  WaitUntilSeen(GetWindowPort(window));
+  EXPECT_LT(HostNanoseconds() - begin, 900'000'000u);
+  DisposeWindow(window);
   ExitMovies();
 }
 

@@ -300,7 +300,7 @@ void WaitUntilSeen(CGrafPtr port) {
   const WindowRef window = IsMainThread() && isOnDesktop() ? GetWindowFromPort(port) : nullptr;
   const auto isSeen = window ? window->isSeen : nullptr;
   if (!isSeen || halfDrawnUpdate() != 0) return;  // the desktop itself waits for who draws an update
-  constexpr std::uint64_t patience = 3'000'000'000, step = 1000;
+  constexpr std::uint64_t patience = 1'000'000'000, step = 1000;
   const std::uint64_t end = HostNanoseconds() + patience;
   while (!*isSeen && !isGone && HostNanoseconds() < end) SleepMicroseconds(step);
   *isSeen = true;  // nobody waits for it twice
