@@ -15,7 +15,7 @@ namespace {
 
 // Of all samples, in their order.
 std::map<std::int16_t, std::vector<DataStretch>> dataOf(Media media) {
-  constexpr std::int32_t atOnce = 1 << 16;
+  constexpr std::int32_t mostEntries = 1 << 16;
   std::map<std::int16_t, std::vector<DataStretch>> all;
   const ComponentInstance handler = (*media)->handler;
   OSErr error = noErr;
@@ -26,8 +26,8 @@ std::map<std::int16_t, std::vector<DataStretch>> dataOf(Media media) {
     std::int32_t index = 0;
     Owned<KMSampleTable> table;
     if (MediaSampleNumToDecodeTime(handler, first, &time, nullptr) != noErr ||
-        withEnoughMemory(MediaCopyMutableSampleTable(handler, &time, nullptr, Handle{owned}, &index, atOnce,
-                                                     nullptr, atOnce, table.out())) != noErr)
+        withEnoughMemory(MediaCopyMutableSampleTable(handler, &time, nullptr, Handle{owned}, &index, 0,
+                                                     nullptr, mostEntries, table.out())) != noErr)
       return all;
     const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{owned});
     std::vector<DataStretch>& stretches = all[std::max<std::int16_t>((*description)->dataRefIndex, 1)];
@@ -44,11 +44,11 @@ std::map<std::int16_t, std::vector<DataStretch>> dataOf(Media media) {
 
 }  // namespace
 
-DataStretch* SharedData::overlapAt(std::int16_t dataRefIndex, std::int64_t offset) {
+DataStretch* SharedData::overlapAt(std::int16_t dataRefIndex, std::int64_t offset, std::int64_t size) {
   const auto known = overlaps.find(dataRefIndex);
   if (known == overlaps.end()) return nullptr;
   const auto behind = std::ranges::upper_bound(known->second, offset, {}, &DataStretch::start);
-  return behind != known->second.begin() && behind[-1].end > offset ? &behind[-1] : nullptr;
+  return behind != known->second.begin() && behind[-1].end >= offset + size ? &behind[-1] : nullptr;
 }
 
 SharedData findSharedData(Media media) {

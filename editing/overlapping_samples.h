@@ -19,8 +19,8 @@ struct SharedData {
   std::int64_t distinct = 0;  // bytes of all samples
   std::int64_t repeated = 0;  // those that belong to several, for each further one
 
-  // NULL for a sample that overlaps no other.
-  DataStretch* overlapAt(std::int16_t dataRefIndex, std::int64_t offset);
+  // NULL for samples that overlap no others.
+  DataStretch* overlapAt(std::int16_t dataRefIndex, std::int64_t offset, std::int64_t size);
 };
 
 // Looks through all samples of the media.

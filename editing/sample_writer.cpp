@@ -86,7 +86,7 @@ OSErr SampleWriter::writeBytes(ComponentInstance from, ComponentInstance to, std
 
 OSErr SampleWriter::putBytes(std::int16_t fromIndex, ComponentInstance from, ComponentInstance to,
                              std::int64_t offset, std::uint32_t size, std::int64_t* newOffset) {
-  if (DataStretch* const overlap = shared_ ? shared_->overlapAt(fromIndex, offset) : nullptr) {
+  if (DataStretch* const overlap = shared_ ? shared_->overlapAt(fromIndex, offset, size) : nullptr) {
     const bool isThere = overlap->place >= 0;
     const OSErr error =
         isThere ? OSErr{noErr}

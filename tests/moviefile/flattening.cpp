@@ -483,3 +483,18 @@ TEST_F(Flattening, CopiesPicturesThatOverlapOnce) {
     DisposeMovie(movie);
   }
 }
+
+// Two parts of a recording that was added at once.
+TEST_F(Flattening, KeepsLongSoundsThatOverlap) {
+  constexpr std::uint32_t rate = 8000, seconds = 25;
+  const Movie clip = NewMovie(0), movie = NewMovie(0);
+  addSoundTrack(clip, rate, 1, 2 * seconds * rate,
+                [](std::uint32_t frame, std::uint32_t) { return frame * 7919 % 65536 / 65536.0 - 0.5; });
+  const TimeValue half = GetMovieDuration(clip) / 2;
+  ASSERT_EQ(InsertMovieSegment(clip, movie, 0, half, 0), noErr);
+  ASSERT_EQ(InsertMovieSegment(clip, movie, half - 600, half, half), noErr);
+  const Movie flat = flatten(movie, flattenAddMovieToDataFork, createMovieFileDeleteCurFile);
+  ASSERT_TRUE(flat);
+  EXPECT_TRUE(extractSound(flat, 0, 2 * seconds * rate) == extractSound(movie, 0, 2 * seconds * rate));
+  for (const Movie each : {flat, movie, clip}) DisposeMovie(each);
+}
