@@ -109,6 +109,8 @@ OSErr BeginMediaEdits_priv(Media media) {
     if (error == noErr && findFileOf(data, &file) &&
         wasFileReplaced((*(*media)->track)->movie, file, storage))
       error = recorded(fnfErr);  // another program has made its film there since
+    // New data would lie where the lost data was.
+    if (error == noErr && hasLostData((*(*media)->track)->movie, storage)) error = recorded(eofErr);
     if (error != noErr) MediaEndEdits((*media)->handler, index);
   }
   (*media)->editing = error == noErr;

@@ -88,6 +88,13 @@ bool isSameFilm(Movie movie, const FilmVersion& known, const FilmVersion& now) {
   return now.lastFragment < knownEndOf(movie, now.identity);
 }
 
+// What a film lacked when it was opened or saved is not lost. A new one has all that was put there.
+bool lacksDataSince(Movie movie, const FilmVersion& known, MovieStorage& storage) {
+  std::int64_t end = 0;
+  if (storage.getSize(&end) != noErr || (known.contents != 0 && end >= known.end)) return false;
+  return end < knownEndOf(movie, known.identity);
+}
+
 // Whether it looks like one that is being recorded or copied.
 bool mayGoOn(MovieStorage& storage) {
   FileLayout layout;
@@ -178,6 +185,7 @@ void FilmVersion::read(MovieStorage& storage, const FileAtom& movie) {
   contents = 0;
   lastFragment = 0;
   if (identity.number == 0) return;
+  if (storage.getSize(&end) != noErr) end = 0;
   Sum sum;
   char part[partSize];
   for (std::int64_t done = movieHeadSize; done < movie.size; done += partSize) {
@@ -281,6 +289,18 @@ bool isFileOfAnother(Movie movie, const FSRef& file) {
   return films.hasForOthers(movie, identity);
 }
 
+bool hasLostData(Movie movie, MovieStorage& storage) {
+  FilmVersion film(storage);
+  {
+    KnownFilms& films = knownFilms();
+    const Lock lock(films.mutex);
+    const KnownFilm* const known = films.find(movie, film);
+    if (!known || known->version.contents == 0) return false;
+    film = known->version;
+  }
+  return lacksDataSince(movie, film, storage);
+}
+
 OSErr checkVersion(Movie movie, MovieStorage& storage) {
   FilmVersion now(storage), before = now;
   if (now.isUncertain) return memFullErr;
@@ -291,11 +311,14 @@ OSErr checkVersion(Movie movie, MovieStorage& storage) {
     KnownFilms& films = knownFilms();
     const Lock lock(films.mutex);
     const KnownFilm* const known = films.find(movie, now);
-    if (!known || known->version.contents == 0) return noErr;
+    if (!known) return noErr;
     before = known->version;
   }
-  now.read(storage);
-  if (now.isUncertain) return memFullErr;
-  if (now.contents == 0 || isSameFilm(movie, before, now)) return noErr;
-  return now.identity == before.identity ? permErr : fnfErr;
+  if (before.contents != 0) {
+    now.read(storage);
+    if (now.isUncertain) return memFullErr;
+    if (now.contents != 0 && !isSameFilm(movie, before, now))
+      return now.identity == before.identity ? permErr : fnfErr;
+  }
+  return lacksDataSince(movie, before, storage) ? eofErr : noErr;
 }

@@ -19,6 +19,7 @@ struct FilmVersion {
   FileIdentity identity;
   std::uint64_t contents = 0;     // 0: not known
   std::int64_t lastFragment = 0;  // where the last one behind the movie begins; 0: there are none
+  std::int64_t end = 0;           // of the file; 0: not known
   bool isUncertain = false;       // there was no memory to find out what is there
   bool isFirst = true;            // the movie that opens; a file may have others as resources
 };
@@ -41,7 +42,11 @@ bool wasFileReplaced(Movie movie, const FSRef& file, MovieStorage& storage);
 // Whether another movie of this process was, or the file was made for one, which may be recorded there.
 bool isFileOfAnother(Movie movie, const FSRef& file);
 
+// Whether another program has cut off the film that the movie knows, and data of the movie with it.
+bool hasLostData(Movie movie, MovieStorage& storage);
+
 // A film that grows stays the same for a movie that has followed it.
 // permErr when the film is not what the movie knows, or when somebody still records, copies or downloads it; fnfErr
-// when another file has taken its place. A film of which the movie knows nothing may be replaced.
+// when another file has taken its place; eofErr when data of the movie was cut off. A film of which the movie knows
+// nothing may be replaced.
 [[nodiscard]] OSErr checkVersion(Movie movie, MovieStorage& storage);

@@ -387,7 +387,8 @@ OSErr addMovieToStorage(Movie movie, MovieStorage& storage) {
   // Whoever opens the file finds the first one.
   if (isOwnVersion(movie, version)) return updateMovieInStorage(movie, storage);
   // Behind what somebody else has made of this film nobody would find it.
-  if (checkVersion(movie, storage) == permErr) return permErr;
+  error = checkVersion(movie, storage);
+  if (error == permErr || error == eofErr) return error;
   Saving saving(movie, storage);
   error = saving.add();
   if (error != noErr) return error;

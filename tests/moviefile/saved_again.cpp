@@ -1001,6 +1001,38 @@ TEST_F(SavedAgain, AfterAnotherProgramMadeIt) {
   }
 }
 
+// The films of other programs are cut off, and with them what the movies here show.
+TEST_F(SavedAgain, NeverAsIfItHadTheDataThatIsGone) {
+  for (const std::uintmax_t left : {0, 50}) {
+    SCOPED_TRACE(left);
+    makeFilm("film.mov");
+    Movie movie = open("film.mov"), names = NewMovie(0);
+    ASSERT_NE(movie, nullptr);
+    EXPECT_EQ(InsertMovieSegment(movie, names, 0, GetMovieDuration(movie), 0), noErr);
+    const FSSpec file = specOf("film.mov"), other = specOf("names.mov");
+    std::int16_t fork = 0, id = movieInDataForkResID;
+    ASSERT_EQ(
+        CreateMovieFile(&other, 'test', 0, createMovieFileDeleteCurFile | createMovieFileDontCreateResFile,
+                        &fork, nullptr),
+        noErr);
+    EXPECT_EQ(AddMovieResource(names, fork, &id, nullptr), noErr);
+    CloseMovieFile(fork);
+    fs::resize_file(folder_ / "names.mov", left);
+    EXPECT_EQ(save(names, "names.mov"), noErr) << "its data lies elsewhere";
+    EXPECT_EQ(shownBy("names.mov"), "rgb");
+
+    fs::resize_file(folder_ / "film.mov", left);
+    EXPECT_EQ(save(movie, "film.mov"), eofErr);
+    ASSERT_EQ(OpenMovieFile(&file, &fork, 3), noErr);
+    EXPECT_EQ(AddMovieResource(movie, fork, &id, nullptr), eofErr);
+    CloseMovieFile(fork);
+    EXPECT_EQ(BeginMediaEdits(GetTrackMedia(firstTrack(movie))), eofErr);
+    EXPECT_EQ(fs::file_size(folder_ / "film.mov"), left);
+    DisposeMovie(names);
+    DisposeMovie(movie);
+  }
+}
+
 // Its next part would go over what is saved now.
 TEST_F(SavedAgain, OnlyWhenNobodyRecordsOrCopiesItAnyMore) {
   if (!hasFFmpeg()) GTEST_SKIP();
