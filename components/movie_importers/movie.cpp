@@ -1,5 +1,20 @@
 // A movie as it lies on the clipboard.
+#include "host/mirel/owned.h"
 #include "importer.h"
+
+// What it names is opened by the rules of the movie that it goes into.
+static OSErr openFor(Movie movie, Handle data, Movie* opened) {
+  Owned<KMSecurityPolicy> rules;
+  OSErr error = KMGetMovieProperty(movie, 'ctxt', 'cops', sizeof(KMSecurityPolicy), rules.out(), nullptr);
+  if (error != noErr) return error;
+  *opened = NewMovie(0);
+  if (!*opened) return GetMoviesError();
+  const KMSecurityPolicy policy = rules;
+  error = KMSetMovieProperty(*opened, 'ctxt', 'cops', sizeof policy, &policy);
+  if (error == noErr) error = NewMovieFromHandle(opened, data, newMovieInPlaceOfThis, nullptr);
+  if (error != noErr && *opened) DisposeMovie(*opened);
+  return error;
+}
 
 OSErr importMovieFromHandle(Word, Handle data, Movie movie, Word, Track* usedTrack, TimeValue start,
                             TimeValue* added, std::uint32_t flags, std::uint32_t* did) {
@@ -8,7 +23,7 @@ OSErr importMovieFromHandle(Word, Handle data, Movie movie, Word, Track* usedTra
   if (usedTrack) *usedTrack = nullptr;  // a movie has any number of them
   if (!data || !movie) return paramErr;
   Movie source = nullptr;
-  if (const OSErr error = NewMovieFromHandle(&source, data, 0, nullptr)) return error;
+  if (const OSErr error = openFor(movie, data, &source)) return error;
   TimeRecord whole{GetMovieDuration(source), GetMovieTimeScale(source), nullptr};
   ConvertTimeScale(&whole, GetMovieTimeScale(movie));
   auto inserted = static_cast<TimeValue>(whole.value);

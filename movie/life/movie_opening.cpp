@@ -45,7 +45,7 @@ class KnownOrigin {
   KnownOrigin(PublicMovieReadState* state, Movie existing, MovieLocation location,
               const MovieCreationOptions* options)
       : state_(state), given_(state->options), options_(options ? *options : MovieCreationOptions{}) {
-    if (!options) options_.securityPolicy = KMGetMovieSecurityPolicy(existing, nullptr);
+    if (!options_.securityPolicy) options_.securityPolicy = KMGetMovieSecurityPolicy(existing, nullptr);
     policy_ = Owned<KMSecurityPolicy>::retained(options_.securityPolicy);  // the movie may get another one
     state->options = &options_;
     if (state->parentDataRef) return;

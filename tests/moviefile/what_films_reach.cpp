@@ -315,6 +315,38 @@ TEST(WhatFilmsReach, IsTheSameOnEveryRoad) {
   }
 }
 
+// Bytes that somebody has sent, and that a program puts into a film of its own.
+TEST(WhatFilmsReach, IsTheSameForBytesThatAreAddedToAFilm) {
+  const Library library;
+  const fs::path home = scratchFolder() / "home", diary = home / "diary";
+  write(diary, "diary");
+  const Movie film = filmOf(aliasOf(diary));
+  const std::string data = stored(film);
+  write(home / "diary.mov", flattened(film));
+  DisposeMovie(film);
+  FileWatch watch({diary, home / "diary.mov"});
+
+  void (*const ways[])(Handle, Movie) = {
+      [](Handle bytes, Movie movie) { NewMovieFromHandle(&movie, bytes, newMovieInPlaceOfThis, nullptr); },
+      [](Handle bytes, Movie movie) { PasteHandleIntoMovie(bytes, 'moov', movie, 0, nullptr); }};
+  for (const std::string& bytes : {data, shortcutTo("file://" + (home / "diary.mov").string())}) {
+    for (const auto add : ways) {
+      for (const bool hasRules : {false, true}) {
+        for (const bool isEmpty : {false, true}) {
+          SCOPED_TRACE(testing::Message() << (bytes == data) << (add == ways[0]) << hasRules << isEmpty);
+          const Movie movie = newMovie(hasRules);
+          if (!isEmpty) NewTrackMedia(NewMovieTrack(movie, 0, 0, 0), 'vide', 600, nullptr, 0);
+          watch.sawOpening();
+          add(handleOf(bytes), movie);
+          EXPECT_EQ(seenIn(movie), hasRules ? "" : "diary");
+          EXPECT_EQ(watch.sawOpening(), !hasRules);
+          DisposeMovie(movie);
+        }
+      }
+    }
+  }
+}
+
 // Its owner would lose his clip.
 TEST(WhatFilmsReach, LeavesTheFilmsOwnFileAsItWas) {
   const Library library;
