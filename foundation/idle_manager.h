@@ -19,6 +19,8 @@ void letSleep(KMIdleManager manager, bool sleeps);
 // Nobody here will serve what it and its children wish now: its thread need not wake for it before their next wish. NULL
 // does nothing.
 void passOver(KMIdleManager manager);
+// With what was passed over: for the program, which serves that too.
+[[nodiscard]] TimeRecord nextTimeForProgram(KMIdleManager manager);
 [[nodiscard]] OSErr KMIdleManagerGetNextIdleTime_priv(KMIdleManager manager, TimeRecord* time);
 [[nodiscard]] OSErr KMIdleManagerNeedsAnIdle_priv(KMIdleManager manager, bool* needsOne);
 

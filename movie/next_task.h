@@ -4,6 +4,8 @@
 #include "kinemo/next_task.h"
 
 [[nodiscard]] OSErr KMGetTimeUntilNextTask_priv(TimeValue* duration, TimeScale scale);
+// For the timer of controllers, which doesn't serve what only the program serves.
+[[nodiscard]] OSErr timeUntilTimerIsNeeded(TimeValue* duration, TimeScale scale);
 [[nodiscard]] OSErr KMInstallNextTaskNeededSoonerCallback_priv(KMNextTaskNeededSoonerProc procedure,
                                                                TimeScale scale, std::uint32_t flags,
                                                                Word refCon);

@@ -57,7 +57,7 @@ void ControllerIdler::serve() {
   // The library leaves all movies to this timer, also those that have no controller here.
   frequentlyTaskMovies(nullptr, nullptr);
   TimeValue wait = 0;
-  if (KMGetTimeUntilNextTask_priv(&wait, 1000) != noErr || wait == 0) wait = usualWait_;
+  if (timeUntilTimerIsNeeded(&wait, 1000) != noErr || wait == 0) wait = usualWait_;
   constexpr TimeValue never = -1;
   if (controllers_.empty() && GetNumMoviesInGlobals_priv() == 0) wait = never;
   wakeAfter(wait);

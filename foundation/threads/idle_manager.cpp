@@ -238,6 +238,17 @@ void passOver(KMIdleManager manager) {
   RecomputeAndPropagateNextIdleTime(manager->parent, &change);
 }
 
+TimeRecord nextTimeForProgram(KMIdleManager manager) {
+  MutexHold hold(mutexOf(manager));
+  TimeRecord earliest = manager->nextTime;
+  for (KMIdleManager child : manager->children) {
+    TimeRecord time = child->nextTime;
+    ConvertTimeScale_priv(&time, earliest.scale);
+    if (time.value < earliest.value) earliest = time;
+  }
+  return earliest;
+}
+
 OSErr KMIdleManagerGetNextIdleTime_priv(KMIdleManager manager, TimeRecord* time) {
   if (!manager || !time) return paramErr;
   MutexHold hold(mutexOf(manager));

@@ -14,9 +14,7 @@ namespace {
 
 IdleThreadState& idleState() { return MoviesGetPerThreadStorage()->idle; }
 
-}  // namespace
-
-OSErr KMGetTimeUntilNextTask_priv(TimeValue* duration, TimeScale scale) {
+OSErr timeUntilNext(TimeValue* duration, TimeScale scale, bool isForProgram) {
   if (!duration || scale <= 0) return paramErr;
   if (!GetAppGlobals_priv()) return noMoviesOnThread;
   *duration = 0;
@@ -24,11 +22,21 @@ OSErr KMGetTimeUntilNextTask_priv(TimeValue* duration, TimeScale scale) {
   TimeRecord next{}, now{};
   TimeBase clock = nullptr;
   if (!manager || KMIdleManagerGetNextIdleTime_priv(manager, &next) != noErr) return noErr;
+  if (isForProgram) next = nextTimeForProgram(manager);
   if (const OSErr error = KMGetWallClockTimeBase_priv(&clock)) return error;
   GetTimeBaseTime_priv(clock, next.scale, &now);
   const wide wait = convertedToScale(std::max<wide>(next.value - now.value, 0), next.scale, scale);
   *duration = static_cast<TimeValue>(std::min<wide>(wait, INT32_MAX));
   return noErr;
+}
+
+}  // namespace
+
+OSErr KMGetTimeUntilNextTask_priv(TimeValue* duration, TimeScale scale) {
+  return timeUntilNext(duration, scale, true);
+}
+OSErr timeUntilTimerIsNeeded(TimeValue* duration, TimeScale scale) {
+  return timeUntilNext(duration, scale, false);
 }
 
 OSErr KMInstallNextTaskNeededSoonerCallback_priv(KMNextTaskNeededSoonerProc procedure, TimeScale scale,

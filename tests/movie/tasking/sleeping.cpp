@@ -6,6 +6,7 @@
 #include "host/fixed.h"
 #include "host/testing/clock.h"
 #include "kinemo/calls/media_handler.h"
+#include "movie/next_task.h"
 #include "tests/movie/video.h"
 
 namespace {
@@ -129,7 +130,10 @@ TEST(Sleeping, IsNotDisturbedByAFilmThatOnlyItsProgramServes) {
       if (!GetMovieActive(film.movie)) continue;
       EXPECT_EQ(timeToSleep(), 0) << change.name;
       frequentlyTaskMovies(nullptr, nullptr);
-      EXPECT_GT(timeToSleep(), 0) << change.name;
+      TimeValue wait = 0;
+      EXPECT_EQ(timeUntilTimerIsNeeded(&wait, 1000), noErr);
+      EXPECT_GT(wait, 0) << change.name;
+      EXPECT_EQ(timeToSleep(), 0) << change.name << ": the program still has to draw it";
       MoviesTask(nullptr, 0);  // as its program does
       while (timeToSleep() == 0) MoviesTask(nullptr, 0);
     }
