@@ -8,6 +8,7 @@
 #include "kinemo/calls/standard.h"
 #include "kinemo/data_handlers.h"
 #include "kinemo/own_plug_ins/data_sources.h"
+#include "kinemo/own_plug_ins/media_copies.h"
 #include "kinemo/own_plug_ins/rendered_anew.h"
 #include "movie/records.h"
 #include "moviefile/files/each_data_ref.h"
@@ -45,6 +46,12 @@ OSErr openDataOf(ComponentInstance media, std::int16_t index, ComponentInstance*
   if (isOtherData(media, index)) return unresolvedDataRef;
   const auto error = static_cast<OSErr>(MediaGetDataHandler(media, index, data));
   return error == noErr ? static_cast<OSErr>(DataHOpenForRead(*data)) : error;
+}
+
+bool isDataNeeded(ComponentInstance media, std::int16_t index) {
+  bool needed = true;
+  MediaGetPrivateInfo(media, mediaDataIsNeeded, index, &needed);
+  return needed;
 }
 
 RefusedData refusedDataOf(ComponentInstance media, std::int16_t index) {

@@ -18,6 +18,8 @@ std::int32_t dataSourceOf(ComponentInstance media, std::int16_t index);
 
 // Whether the media's file holds another film by now: see kinemo/own_plug_ins/rendered_anew.h.
 bool isOtherData(ComponentInstance media, std::int16_t index);
+// Whether samples lie there, or none are known yet. A film can name thousands of places that nothing plays from.
+bool isDataNeeded(ComponentInstance media, std::int16_t index);
 // What the media keeps of data that its movie may not use; the data reference is NULL for all other data.
 RefusedData refusedDataOf(ComponentInstance media, std::int16_t index);
 // For whoever copies samples past the media: the data handler, open for reading. unresolvedDataRef when they are not there

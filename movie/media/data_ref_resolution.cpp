@@ -15,7 +15,6 @@
 #include "kinemo/calls/standard.h"
 #include "kinemo/media_data.h"
 #include "kinemo/own_plug_ins/data_sources.h"
-#include "kinemo/own_plug_ins/media_copies.h"
 #include "kinemo/own_plug_ins/refused_data.h"
 #include "kinemo/stored_movies.h"
 #include "movie/handles.h"
@@ -145,9 +144,7 @@ class Search {
 
   // The movie is whole without a file that it names only.
   static bool isNeeded(const Reference& reference) {
-    bool needed = true;
-    MediaGetPrivateInfo(reference.handler(), mediaDataIsNeeded, reference.index, &needed);
-    return needed;
+    return isDataNeeded(reference.handler(), reference.index);
   }
 
   void noteFailure(OSErr error) {
@@ -194,7 +191,8 @@ class Search {
       error = DKResolveAlias_priv(reference.dataRef, from, aliasFlags_, changed, reference.media,
                                   reference.index);
     } else {
-      if (resolvesNothing()) return noErr;
+      // Each takes one of the components that the program can open.
+      if (resolvesNothing() || !isNeeded(reference)) return noErr;
       ComponentInstance dataHandler = nullptr;
       const ComponentResult opened = MediaGetDataHandler(reference.handler(), reference.index, &dataHandler);
       if (opened == refusedByPolicy || opened == memFullErr) return static_cast<OSErr>(opened);

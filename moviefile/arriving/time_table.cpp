@@ -78,7 +78,8 @@ std::int16_t DataRefList::find(OSType type, Handle dataRef, std::int32_t source,
 std::int16_t DataRefList::entryFor(Media media, std::int16_t index) {
   OwnedHandle dataRef;
   OSType type = 0;
-  if (MediaGetDataRefBlob((*media)->handler, index, dataRef.out(), &type, nullptr) != noErr || type == 'alis')
+  if (MediaGetDataRefBlob((*media)->handler, index, dataRef.out(), &type, nullptr) != noErr ||
+      type == 'alis' || !isDataNeeded((*media)->handler, index))
     return -1;
   const ComponentInstance handler = GetMediaDataHandler_priv(media, index);
   std::uint32_t info = 0;

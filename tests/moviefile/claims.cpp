@@ -202,12 +202,24 @@ TEST_F(Claims, Channels) {
   useFilm();
 }
 
-// One more would be a negative number of them.
+static int openDataHandlers() {
+  ComponentDescription kind{'dhlr', 0, 0, 0, 0};
+  int count = 0;
+  for (Component each = nullptr; (each = FindNextComponent(each, &kind));)
+    count += CountComponentInstances(each);
+  return count;
+}
+
+// One more would be a negative number of them. Nothing plays from most of them.
 TEST_F(Claims, DataReferences) {
   if (slownessOfTests > 1) GTEST_SKIP() << "the first machine needs ten seconds for them";
   std::string all = bigEndian(INT16_MAX);
   for (int i = 0; i < INT16_MAX; ++i) all += fullAtom('url ', "x" + std::to_string(i));
   const Samples text{'text', textDescription, 1, 1, 2, 8};
   makeFilm(track(1, text, "", all), text.count());
+  {
+    const MovieIn film("film.mov");
+    EXPECT_LT(openDataHandlers(), 10) << "the program can open only so many components";
+  }
   useFilm();
 }
