@@ -327,6 +327,7 @@ std::int32_t KMSLogGetRefCount(KMSLogRef log) {
 
 OSErr KMSLogWriteChars(KMSLogRef log, const void* text, std::uint32_t length, std::uint32_t flags) {
   return withoutExceptions([&]() -> OSErr {
+    if (!text && length > 0) return paramErr;
     return write(log, {static_cast<const char*>(text), length}, flags);
   });
 }
