@@ -88,7 +88,12 @@ OSErr Receiver::receive() {
       arrival_.letOthersPass();
       requests_.emplace(arrival_.route);
     }
-    const Next next = nextStep(known_, last, wanted());
+    {
+      // Whoever has jumped in a film needs what follows there before anything else.
+      const Lock hold(arrival_.lock);
+      arrival_.wanted = arrival_.there.endFrom(arrival_.wanted);
+    }
+    const Next next = nextStep(known_, last, isLeft_ ? wantedFirst() : wanted());
     if (next.kind == Next::giveUp) return next.error;
     if (next.kind == Next::pause) {
       if (!waitToAskAgain(somebodyAnswers)) return transferFailed;
@@ -146,6 +151,13 @@ Wanted Receiver::wanted() const {
   return {arrival_.there, arrival_.wanted, soon(), endsHere_};
 }
 
+// What an answer was left for. That counts also when the line has become so fast that all before it would come soon.
+Wanted Receiver::wantedFirst() const {
+  Wanted now = wanted();
+  now.soon = 0;
+  return now;
+}
+
 // Whether this answer ends for another part. A new question takes its time, and several readers may want
 // different parts.
 bool Receiver::leaves() {
@@ -180,7 +192,7 @@ bool Receiver::answersBeside() {
   other.isBeside_ = true;
   other.known_.isCompared = false;
   other.known_.parts = Parts::sent;
-  const Next next = nextStep(other.known_, {AnswerEnd::complete, noErr}, wanted());
+  const Next next = nextStep(other.known_, {AnswerEnd::complete, noErr}, wantedFirst());
   other.known_.start = next.start;
   other.partEnd_ = next.end;
   const std::int64_t before = taken();
@@ -188,11 +200,7 @@ bool Receiver::answersBeside() {
   isWhole_ = other.isWhole_;
   error_ = other.error_;
   const bool hasSent = taken() > before;
-  if (hasSent) {
-    known_.url = other.known_.url;
-    const Lock hold(arrival_.lock);
-    arrival_.wanted = arrival_.there.endFrom(arrival_.wanted);  // the rest of it, before anybody asks again
-  }
+  if (hasSent) known_.url = other.known_.url;
   return hasSent || other.meaning_.kind == AnswerMeaning::none;
 }
 

@@ -29,6 +29,7 @@ class Receiver final : AnswerReader {
   AnswerEnd askFollowing(std::string url);
   AnswerEnd ask();
   Wanted wanted() const;
+  Wanted wantedFirst() const;
   bool leaves();
   bool yields();
   bool answersBeside();
