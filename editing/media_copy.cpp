@@ -139,7 +139,7 @@ OSErr MediaCopy::add(const EditPiece& piece, TimeValue64* mediaTime) {
 OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t shown, Copied* copied) {
   const auto [first, last] = needed;
   // The last stretch is at the destination's end, so that it can be made longer.
-  const auto found = std::ranges::find_if(copied_, [&, first = first](const Copied& stretch) {
+  const auto found = std::ranges::find_if(copied_, [&, first = first, last = last](const Copied& stretch) {
     const bool isLast = &stretch == &copied_.back();
     return stretch.first <= first && (last <= stretch.last || (isLast && first <= stretch.last + 1));
   });

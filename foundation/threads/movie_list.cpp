@@ -1,6 +1,7 @@
 #include "foundation/movie_list.h"
 
 #include "foundation/app_globals.h"
+#include "foundation/idle_manager.h"
 #include "foundation/mutexes.h"
 #include "foundation/thread_storage.h"
 #include "host/memory.h"

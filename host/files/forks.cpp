@@ -70,8 +70,10 @@ class DataFork : public OpenFile {
     if (writable) lost_ = lostWrites().take({device_, number_});
   }
   ~DataFork() override {
-    if (lost_.isEmpty()) return;
-    withoutExceptions([this] { lostWrites().keep({device_, number_}, lost_); });
+    withoutExceptions([this] {
+      const Lock oneByOne(flushing_);
+      if (!lost_.isEmpty()) lostWrites().keep({device_, number_}, lost_);
+    });
   }
   DataFork(const DataFork&) = delete;
   DataFork& operator=(const DataFork&) = delete;
@@ -96,7 +98,7 @@ class DataFork : public OpenFile {
     }
     OSErr error = writeAgain(lost_);
     if (!error && !isFlushed(fdatasync(*file))) {
-      ranges.forEach([&](off_t start, off_t end) { lost_.add(start, end); });
+      lost_.add(ranges);
       error = writeAgain(lost_);
       if (!error && !isFlushed(fdatasync(*file))) error = errorFromErrno(errno);
     }
@@ -106,7 +108,7 @@ class DataFork : public OpenFile {
     }
     const Lock lock(mutex);
     isChanged_ = true;
-    ranges.forEach([&](off_t start, off_t end) { written_.add(start, end); });
+    written_.add(ranges);
     return error;
   }
   // The caller holds the lock.

@@ -31,6 +31,10 @@ class WrittenRanges {
     if (count_ == ranges_.size()) joinNearest();
   }
 
+  void add(const WrittenRanges& others) {
+    others.forEach([this](off_t start, off_t end) { add(start, end); });
+  }
+
   bool isEmpty() const { return count_ == 0; }
 
   template <typename See>
