@@ -42,7 +42,11 @@ OSErr TemporaryFile::make(std::int16_t openFile) {
   if (const OSErr error = GetOpenFileInfo(openFile, &other, &item, &flags)) return error;
   OSErr error = create(other);
   // Unlike the folder for temporary files, this one never lies in memory: the file may be the only whole one.
-  if (error == permErr && FindFolder(userDomain, 'csch', true, &other.volume, &other.folder) == noErr) {
+  std::int16_t volume = 0;
+  std::int32_t folder = 0;
+  if (error == permErr && FindFolder(userDomain, 'csch', true, &volume, &folder) == noErr) {
+    other.volume = volume;
+    other.folder = folder;
     error = create(other);
   }
   return error == noErr ? FSpOpenDF(&file_, openForReadingAndWriting, &reference_) : error;
