@@ -61,7 +61,7 @@ OSErr SetMediaTimeScale(Media media, TimeScale scale);
 
 // Each track goes on in one of the destination that is like it, or in a new one, and refers there to the
 // counterparts of the tracks that it refers to. Tracks of the destination that get nothing wait meanwhile.
-// Pictures keep their places; only those that were turned and never moved back are laid over the others.
+// Pictures keep their places, also those that telephones turn and leave beside it: easy::layInPlace moves them first.
 // Start and duration are in the time scale of `from`, the time is in that of `to`. That movie keeps its scale, and what
 // is inserted lasts for whole units of it: songs that shall follow each other without a click need SetMovieTimeScale
 // first, to the rate of their samples, such as 44100, since a new movie counts in 600ths of a second.
