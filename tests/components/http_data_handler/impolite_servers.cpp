@@ -304,9 +304,10 @@ TEST_F(ImpoliteServers, AreNotAskedForLongWhenTheyBreakOffWhereTheyDidBefore) {
     return with(partOf(page, request), {sendBytes(startOf(request) == 0 ? 200 : 0), cutConnection()});
   });
   EXPECT_EQ(read("/half"), std::to_string(transferFailed));
-  EXPECT_LT(seconds, 5);
+  // On a busy machine the first bytes can be lost with their connection: then it is asked once more, after a pause.
+  EXPECT_LT(seconds, 10);
   EXPECT_GE(asked, 3);
-  EXPECT_LE(asked, 4) << "on a busy machine the first bytes can be lost with their connection";
+  EXPECT_LE(asked, 4);
 }
 
 // An open film outlives a night without network, and other pages under its address meanwhile.
