@@ -105,7 +105,7 @@ TEST(FilmOnDesktop, DoesNotWaitForAWindowThatItsDisplayCannotShow) {
   const VirtualDisplay display("800x600", false);
   if (!display.isThere()) GTEST_SKIP() << "no Xvfb";
   EnterMovies();
-  constexpr Rect content{0, 0, 30000, 30000};
+  constexpr Rect content{0, 0, 10, 30000};  // newer machines show as much of it as they can, at once
   WindowRef window = nullptr;
   ASSERT_EQ(CreateNewWindow(documentWindow, 0, &content, &window), noErr);
   ShowWindow(window);
