@@ -17,11 +17,9 @@
 #include "kinemo/image_descriptions.h"
 #include "kinemo/own_plug_ins/entry_range.h"
 #include "kinemo/sample_table.h"
-#include "movie/edits.h"
 #include "movie/media_samples.h"
 #include "movie/records.h"
 #include "movie/time_scale.h"
-#include "movie/valid.h"
 
 namespace {
 
@@ -30,13 +28,7 @@ constexpr TimeScale fineScale = 12000;
 
 }  // namespace
 
-bool PlannedPictures::canPlan(Track track) {
-  const Media media = (*track)->media;
-  return isMedia(media) && (*media)->mediaType == 'vide' && (*media)->handler &&
-         (*media)->displayEndTime > (*media)->displayStartTime &&
-         std::all_of(trackEdits(track), trackEdits(track) + (*track)->edits.count,
-                     [](const TrackEditEntry& edit) { return edit.mediaTime < 0 || edit.mediaRate >= 0; });
-}
+bool PlannedPictures::canPlan(Track track) { return plays(track, 'vide') && playsForwards(track); }
 
 OSErr PlannedPictures::plan() {
   writer().tellEncoders();

@@ -12,7 +12,6 @@ class PlannedPictures : public PlannedTrack {
   // In its gaps other pictures may be seen, which lie behind it. Then these stay.
   PlannedPictures(Track from, Track to, SampleWriter* writer, TimeValue end, bool isSeenThrough)
       : PlannedTrack(from, to, writer, end), isSeenThrough_(isSeenThrough || !isWhole()) {}
-  // Nothing else turns pictures round.
   static bool canPlan(Track track);
   [[nodiscard]] OSErr plan() override;
 

@@ -46,9 +46,8 @@ bool PlannedSound::hasNormalSpeed(Track track) {
 }
 
 bool PlannedSound::canPlan(Track track) {
+  if (!plays(track, 'soun') || !hasNormalSpeed(track)) return false;
   const Media media = (*track)->media;
-  if (!isMedia(media) || (*media)->mediaType != 'soun' || !(*media)->handler || !hasNormalSpeed(track))
-    return false;
   // Of plain sound, and in older formats, each frame is a sample. The longest packets are too long to begin half of one
   // beside their pictures.
   constexpr TimeValue64 shortestPacket = 16, packetsInSecond = 15;

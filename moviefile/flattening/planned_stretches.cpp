@@ -16,13 +16,7 @@
 #include "movie/time_scale.h"
 #include "movie/valid.h"
 
-bool PlannedStretches::canPlan(Track track) {
-  const Media media = (*track)->media;
-  return isMedia(media) && (*media)->mediaType == 'soun' && (*media)->handler &&
-         (*media)->displayEndTime > (*media)->displayStartTime &&
-         std::all_of(trackEdits(track), trackEdits(track) + (*track)->edits.count,
-                     [](const TrackEditEntry& edit) { return edit.mediaTime < 0 || edit.mediaRate >= 0; });
-}
+bool PlannedStretches::canPlan(Track track) { return plays(track, 'soun') && playsForwards(track); }
 
 OSErr PlannedStretches::plan() {
   OSErr error = findSilence();

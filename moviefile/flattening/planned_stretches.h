@@ -10,7 +10,6 @@
 class PlannedStretches : public PlannedTrack {
  public:
   using PlannedTrack::PlannedTrack;
-  // Nothing else turns sound round.
   static bool canPlan(Track track);
   [[nodiscard]] OSErr plan() override;
 

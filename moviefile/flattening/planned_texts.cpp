@@ -9,7 +9,6 @@
 #include "movie/records.h"
 #include "movie/shown_moments.h"
 #include "movie/time_scale.h"
-#include "movie/valid.h"
 
 namespace {
 
@@ -23,11 +22,7 @@ bool coversOthers(Media text) {
 
 }  // namespace
 
-bool PlannedTexts::canPlan(Track track) {
-  const Media media = (*track)->media;
-  return isMedia(media) && ((*media)->mediaType == 'text' || (*media)->mediaType == 'sbtl') &&
-         (*media)->handler && (*media)->displayEndTime > (*media)->displayStartTime;
-}
+bool PlannedTexts::canPlan(Track track) { return plays(track, 'text') || plays(track, 'sbtl'); }
 
 OSErr PlannedTexts::plan() {
   OSErr error = isWhole() ? refineScale() : OSErr{noErr};

@@ -3,11 +3,9 @@
 #include <algorithm>
 
 #include "editing/sample_times.h"
-#include "movie/edits.h"
 #include "movie/media_samples.h"
 #include "movie/records.h"
 #include "movie/shown_moments.h"
-#include "movie/valid.h"
 
 namespace {
 
@@ -22,13 +20,7 @@ static_assert(sizeof(TimeCodeDescription) == 34 && alignof(TimeCodeDescription) 
 
 }  // namespace
 
-bool PlannedTimeCode::canPlan(Track track) {
-  const Media media = (*track)->media;
-  return isMedia(media) && (*media)->mediaType == 'tmcd' && (*media)->handler &&
-         (*media)->displayEndTime > (*media)->displayStartTime &&
-         std::all_of(trackEdits(track), trackEdits(track) + (*track)->edits.count,
-                     [](const TrackEditEntry& edit) { return edit.mediaTime < 0 || edit.mediaRate >= 0; });
-}
+bool PlannedTimeCode::canPlan(Track track) { return plays(track, 'tmcd') && playsForwards(track); }
 
 OSErr PlannedTimeCode::plan() {
   for (const PlayedEdit& edit : playedEdits()) {

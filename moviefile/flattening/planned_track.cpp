@@ -25,6 +25,17 @@ PlannedTrack::PlannedTrack(Track from, Track to, SampleWriter* writer, TimeValue
       writer_(writer),
       partEnd_(end) {}
 
+bool PlannedTrack::plays(Track track, OSType mediaType) {
+  const Media media = (*track)->media;
+  return isMedia(media) && (*media)->mediaType == mediaType && (*media)->handler &&
+         (*media)->displayEndTime > (*media)->displayStartTime;
+}
+
+bool PlannedTrack::playsForwards(Track track) {
+  return std::all_of(trackEdits(track), trackEdits(track) + (*track)->edits.count,
+                     [](const TrackEditEntry& edit) { return edit.mediaTime < 0 || edit.mediaRate >= 0; });
+}
+
 std::vector<PlayedEdit> PlannedTrack::playedEdits() const {
   std::vector<PlayedEdit> all;
   TimeValue64 start = 0;

@@ -57,6 +57,10 @@ class PlannedTrack {
 
   static constexpr std::size_t mostSamples = 1 << 22;
 
+  // Whether the track has media of this kind that is not empty.
+  static bool plays(Track track, OSType mediaType);
+  // Nothing else turns pictures and sound round.
+  static bool playsForwards(Track track);
   bool isWhole() const { return partEnd_ == INT32_MAX; }
   bool goesOnInFragments(TimeValue64 time) const { return time == partEnd_; }
   // What the source plays until there.
