@@ -1,7 +1,7 @@
 // Vistrel's pixel buffers: images in memory, what is attached to them, and pools that make many of a kind.
 //
-// Buffers, pools and format descriptions are core objects; any thread may use a buffer's attachments. A pixel
-// format is a number up to 40, which is the depth of colours or greys, or a four-character code.
+// Buffers, pools and format descriptions are core objects, which MRRelease gives back; any thread may use a buffer's
+// attachments. A pixel format is a number up to 40, which is the depth of colours or greys, or a four-character code.
 #pragma once
 
 #include "host/big.h"

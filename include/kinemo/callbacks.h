@@ -122,7 +122,7 @@ KINEMO_CALLBACK(MovieExportGetPropertyUPP,          ComponentResult, Word, Word,
 KINEMO_CALLBACK(MovieExportStageReachedCallbackUPP, ComponentResult, Word, Word, Word, Word, Word, Word)
 
 // ---- Data handlers, video digitizers and XML parsing
-KINEMO_CALLBACK(DataHCompletionUPP,              void, Word, Word, OSErr)  // request, reference constant, result
+KINEMO_CALLBACK(DataHCompletionUPP,              void, Word, Word, OSErr)  // address of the bytes or of the size, reference constant, result
 KINEMO_CALLBACK(VdigIntUPP,                      ComponentResult, Word, Word)
 KINEMO_CALLBACK(StartDocumentHandlerUPP,         ComponentResult, Word)  // what the parser calls: an error stops it
 KINEMO_CALLBACK(EndDocumentHandlerUPP,           ComponentResult, Word)

@@ -89,14 +89,14 @@ struct CodecDecompressParams {
   std::uint32_t conditionFlags;      // what has changed since the last call
   CodecCapabilities* capabilities;
   CGrafPtr port;
-  PixMap destination;          // its address is that of the pixels
+  PixMap destination;          // its address is that of the pixel in the upper left corner of its bounds
   const BitMap* maskBits;      // 1 where to draw, from the destination rectangle's corner on; or NULL
   Rect sourceRect;             // in the image, of a band only its rows; in pixels, from where `data` begins
   const MatrixRecord* matrix;  // maps it onto `destinationRect`
   std::int16_t matrixType;
   std::uint32_t accuracy;
   std::int16_t transferMode;
-  Rect destinationRect;
+  Rect destinationRect;  // where the picture goes, in the same coordinates as the destination's bounds
   RgnHandle maskRegion;  // NULL for none
 
   // Of a frame in a sequence

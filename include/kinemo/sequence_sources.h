@@ -15,7 +15,7 @@ struct ImageSequenceDataSource {
   ImageSequenceDataSource* identifier;  // the record itself
   OSType type;
   std::int32_t inputNumber;
-  const void* data;
+  const void* data;                    // NULL before the client has set it
   ImageDescriptionHandle description;  // of the data
   std::int32_t changeSeed;             // changes with the data
   // Gives the data another form, see ICMConvertDataFormat.

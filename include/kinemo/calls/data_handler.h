@@ -4,12 +4,16 @@
 // Calls with a completion (a DataHCompletionUPP, see kinemo/callbacks.h) work at once when it is NULL; otherwise a
 // later DataHTask finishes them and calls it.
 //
+// The same data is open several times at once: each media that lies there has an instance of its own, and so has
+// whoever saves the movie. What one of them writes all others read at once, and what is appended goes behind all of it.
+// An instance that only keeps what it has read or written itself loses films.
+//
 // Who only reads needs DataHCanUseDataRef, DataHSetDataRef, DataHOpenForRead, DataHScheduleData64 (or
 // DataHScheduleData) and DataHGetFileSize64 (or DataHGetFileSize). The library also reads, and asks for the size,
 // before DataHOpenForRead or without it. What is no movie, such as a sound, a text or a picture, is only recognised by
 // the extension in DataHGetFileName or by DataHGetMIMEType. Where data can be on its way, DataHGetAvailableFileSize64
 // says how much is there, and DataHGetFileSizeAsync how much there will be: dataStillArriving while that is not known,
-// another error when no more will come.
+// another error when no more will come. Calls without a completion wait for the data.
 //
 // Who also writes needs DataHGetDataRef, DataHCreateFile, DataHOpenForWrite, DataHCloseForWrite, DataHWrite64,
 // DataHAppend64, DataHGetFileSize64 and DataHSetFileSize64, and DataHDeleteFile for clients that delete movies.
@@ -17,8 +21,10 @@
 // data, and again after DataHSetMovieUsageFlags with the flag 1, which says that a movie was written behind it.
 //
 // A movie that is there already is only replaced, by its flat copy for one, where the old one stays until the new one
-// is whole. That needs DataHUseTemporaryDataRef and the 32 bits of the property 'volf' of class 'dhlr': with 0x20
-// DataHExchangeFiles, or with 0x12 DataHRenameFile and DataHDeleteFile. Else the answer is dupFNErr.
+// is whole. DataHUseTemporaryDataRef gives the instance a free place beside its own, which DataHGetDataRef then
+// answers. The new movie is made there, and comes into its place by DataHExchangeFiles, if the 32 bits of the property
+// 'volf' of class 'dhlr' have 0x20, or with 0x12 by DataHRenameFile and DataHDeleteFile. Instances that have the old one
+// open go on reading that. A handler without these answers dupFNErr to the client.
 #pragma once
 
 #include "kinemo/calls/call.h"

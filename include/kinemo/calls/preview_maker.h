@@ -1,4 +1,8 @@
-// Preview makers ('pmak'): the small picture of a file.
+// Preview makers ('pmak'): the small picture of a file. Their subtype is the type of the files (FSpGetFInfo in
+// host/files.h) that they make it for, when a client calls MakeFilePreview (kinemo/file_previews.h).
+//
+// PreviewMakePreview answers a type, such as 'PICT', and a new handle with data of that type, which then belongs to the
+// file. Only it is needed.
 #pragma once
 
 #include "kinemo/calls/call.h"
