@@ -1,8 +1,10 @@
 #include "samples.h"
 
 #include <algorithm>
+#include <string_view>
 #include <utility>
 
+#include "atoms.h"
 #include "host/memory.h"
 #include "kinemo/media_samples.h"
 #include "kinemo/own_plug_ins/sample_table_entries.h"
@@ -20,6 +22,16 @@ OSErr sampleNumToDecodeTime(void* samples, std::uint32_t sampleNum, STSampleInfo
 }
 
 bool isSync(const KMSampleTableEntry& entry) { return !(entry.sampleFlags & sampleIsNotSync); }
+
+// What says how many samples it tells of stays true when others follow them. These have an entry for each sample there is.
+std::string atomsThatCount(std::string_view atoms) {
+  AtomBuilder kept;
+  for (AtomReader reader(atoms); const auto atom = reader.takeAtom();) {
+    if (atom->type != 'sdtp' && atom->type != 'stdp')
+      kept.atom(atom->type, [&] { kept.putBytes(atom->contents.data(), atom->contents.size()); });
+  }
+  return kept.bytes();
+}
 
 }  // namespace
 
@@ -71,7 +83,7 @@ void Samples::entriesChange() {
   chunks_.clear();
   syncEntries_.reset();
   storedTables_.clear();
-  otherAtoms_.clear();
+  if (!otherAtoms_.empty()) otherAtoms_ = atomsThatCount(otherAtoms_);
 }
 
 // Lets the totals take in one more entry, in the order of the table.

@@ -62,7 +62,8 @@ class Samples {
   // Empty: the samples tell all.
   const std::string& storedTables() const { return storedTables_; }
   bool lackSome() const { return lackSome_; }
-  // Atoms beside the tables that nobody here knows. They tell of the same samples, and stay as long as those do.
+  // Atoms beside the tables that nobody here knows. They tell of the samples that were stored with them, which
+  // stay the first ones.
   void keepOtherAtoms(std::string atoms) { otherAtoms_ = std::move(atoms); }
   const std::string& otherAtoms() const { return otherAtoms_; }
 

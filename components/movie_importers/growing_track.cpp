@@ -1,6 +1,7 @@
 #include "growing_track.h"
 #include "host/fixed.h"
 #include "kinemo/own_plug_ins/damaged_tables.h"
+#include "kinemo/own_plug_ins/encrypted_samples.h"
 
 #include <algorithm>
 #include <cmath>
@@ -331,6 +332,7 @@ OSErr GrowingTrack::addSamples(const std::vector<SampleRun>& runs, std::uint32_t
     error = ExtendMediaDecodeDurationToDisplayEndTime(media_, nullptr);
   if (error == noErr) error = AddSampleTableEntriesToMedia(media_, of, made, 1, entries, nullptr);
   if (error != noErr) return error;
+  if (isEncrypted((*of)->format)) lacksSamples();  // only the fragments say how to decrypt them
   decoded_ += duration;
   measure();
   return noErr;

@@ -11,6 +11,8 @@
 #include "host/errors.h"
 #include "host/fixed.h"
 #include "kinemo/error_numbers.h"
+#include "kinemo/errors.h"
+#include "kinemo/own_plug_ins/encrypted_samples.h"
 #include "movie/edits.h"
 #include "movie/media.h"
 #include "movie/records.h"
@@ -123,12 +125,20 @@ bool canFollow(Track track, const std::vector<Track>& parts) {
          !((*track)->width > 0 && changesWhatIsInFront(track, parts[0]));
 }
 
+bool holdsEncrypted(const SourceTrack& source) {
+  return std::ranges::any_of(source.parts, [](Track part) {
+    const Media media = (*part)->media;
+    return media && std::ranges::any_of(sampleFormatsOf(media),
+                                        [](const SampleFormat& format) { return isEncrypted(format.type); });
+  });
+}
+
 }  // namespace
 
 OSErr SourceTracks::find(Movie movie, bool onlyEnabled) {
   return withoutExceptions([&] {
     group(movie, onlyEnabled);
-    OSErr error = noErr;
+    OSErr error = std::ranges::any_of(all_, holdsEncrypted) ? noCodec : noErr;
     for (SourceTrack& source : all_) {
       source.isSeenThrough = isSeenThrough(source, all_);
       if (error == noErr && source.parts.size() > 1) error = join(&source);
