@@ -222,10 +222,16 @@ const FormerData& FormerDataOfAll::find(Media media, std::int16_t dataRefIndex) 
   return place->second[dataRefIndex];
 }
 
-FormerData formerData(Media media, std::int16_t dataRefIndex) {
+// Whoever had a film open when a new one took its place goes on with the old one.
+static bool readsAnother(Media media, std::int16_t dataRefIndex, std::int32_t file) {
+  const std::int32_t source = dataSourceOf((*media)->handler, dataRefIndex);
+  return source != 0 && source != file;
+}
+
+FormerData formerData(Media media, std::int16_t dataRefIndex, std::int32_t file) {
   if (!ofAll) {
     const FormerDataOfAll once;
-    return formerData(media, dataRefIndex);
+    return formerData(media, dataRefIndex, file);
   }
   MoviesErrorScope steps;
   FormerData data = ofAll->find(media, dataRefIndex);
@@ -238,7 +244,7 @@ FormerData formerData(Media media, std::int16_t dataRefIndex) {
       OwnedHandle others;
       if (other == media ||
           MediaGetDataRefBlob((*other)->handler, index, others.out(), nullptr, nullptr) != noErr ||
-          !EqualHandles_priv(others, dataRef))
+          !EqualHandles_priv(others, dataRef) || (file != 0 && readsAnother(other, index, file)))
         return;
       const FormerData& same = ofAll->find(other, index);
       data.end = std::max(data.end, same.end);
@@ -300,6 +306,6 @@ void KMCompareMediaFile_priv(Media media, std::int16_t dataRefIndex, bool* isOth
   if (fork > INT16_MAX || GetOpenFileInfo(static_cast<std::int16_t>(fork), &file, nullptr, nullptr) != noErr)
     return;
   const Comparison comparison;
-  const Likeness likeness = compareInPlace(formerData(media, dataRefIndex), file);
+  const Likeness likeness = compareInPlace(formerData(media, dataRefIndex, fork), file);
   if (likeness != Likeness::unknown) *isOther = likeness == Likeness::other;
 }

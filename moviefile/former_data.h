@@ -23,8 +23,9 @@ struct FormerData {
   std::vector<SamplesInFile> samples;  // the first ones, by their starts
 };
 
-// Of the data that the media has there, and of all others of its movie that refer to the same.
-FormerData formerData(Media media, std::int16_t dataRefIndex);
+// Of the data that the media has there, and of all others of its movie that refer to the same: with an open file, only of
+// those that read it.
+FormerData formerData(Media media, std::int16_t dataRefIndex, std::int32_t file = 0);
 
 // While one lives, this thread looks only once through the samples of a media, which may lie in hundreds of files.
 // No media may change meanwhile.

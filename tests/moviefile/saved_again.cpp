@@ -931,6 +931,15 @@ TEST_F(SavedAgain, AfterAnExportOverItsOwnFile) {
   };
   for (int i = 0; i < 2; ++i) {
     EXPECT_EQ(exportIt(), noErr);
+    // Its data goes into the new film, while the others still play from the old one.
+    const Track added = NewMovieTrack(film, 0, 0, 0);
+    const Media media = NewTrackMedia(added, 'vide', 600, nullptr, 0);
+    const DescribedImage description;
+    EXPECT_EQ(BeginMediaEdits(media), noErr);
+    EXPECT_EQ(AddMediaSample2(media, "new", 3, frame, 0, description, 1, 0, nullptr), noErr);
+    EXPECT_EQ(EndMediaEdits(media), noErr);
+    EXPECT_EQ(InsertMediaIntoTrack(added, 0, 0, frame, 0x10000), noErr);
+    EXPECT_EQ(exportIt(), noErr);
     ASSERT_EQ(InsertEmptyMovieSegment(film, 0, frame), noErr);
     EXPECT_EQ(save(film, "film.mov"), noErr);
   }
