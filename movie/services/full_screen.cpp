@@ -200,14 +200,13 @@ class Beginning {
   void paint(const RGBColor* color) {
     const SavedWorld world;
     SetPortWindowPort(state_.window);
-    const SavedColors colors;
-    if (color) RGBForeColor(color);
     RGBColor background;
     GetForeColor(&background);
+    if (color) background = *color;
     SetWindowBackground(state_.window, background);  // also beside the views that clients add
     Rect bounds;
     GetPortBounds(GetWindowPort(state_.window), &bounds);
-    PaintRect(&bounds);
+    EraseRect(&bounds);
     GVFlushPortBuffer(GetWindowPort(state_.window), nullptr);
   }
 

@@ -232,6 +232,27 @@ TEST_F(MovieViews, StayWhiteWhereTheMovieShowsNothingWhenTheyAreDrawnAgain) {
   EXPECT_EQ(colorAt(50, 20), '.');
 }
 
+TEST_F(MovieViews, FillAWindowWithItsColorAlsoWhereTheMovieShowsNothing) {
+  SetWindowBackground(window, blue);
+  const TimeValue second = GetMovieTimeScale(movie);
+  InsertEmptyMovieSegment(movie, second, second);
+  easy::fillWindow(makeView());
+  CGrafPtr port = nullptr;
+  GetMovieGWorld(movie, &port, nullptr);
+  const easy::Canvas elsewhere(60, 30);
+  for (const bool isBack : {false, true}) {
+    SetMovieTimeValue(movie, 0);
+    wait(0.1);
+    EXPECT_EQ(colorAt(50, 20), 'r');
+    SetMovieTimeValue(movie, second);
+    wait(0.1);
+    EXPECT_EQ(colorAt(50, 20), 'b') << isBack;
+    SetMovieGWorld(movie, elsewhere.world(), nullptr);
+    wait(0.1);
+    SetMovieGWorld(movie, port, nullptr);
+  }
+}
+
 TEST_F(MovieViews, GoOnAfterTheirMovieWasDrawnIntoAPicture) {
   const UXViewRef view = makeView();
   const UXRect corner{{40, 10}, 60, 46};

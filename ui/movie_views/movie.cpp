@@ -26,12 +26,16 @@ void loseMovie(Word data) {
   UXMovieViewDisposeMovie(record);
 }
 
-// What lies between the tracks is white in a view. Elsewhere nothing is drawn there.
-void fillMovieBox(Movie movie, bool isFilled) {
-  const std::int32_t color[] = {isFilled ? -1 : 0, isFilled ? -1 : 0};
-  const std::uint8_t on = isFilled;
+// What lies between the tracks is white in a view, or has the colour that the program wants there. Elsewhere nothing is
+// drawn there.
+void colorMovieBox(Movie movie, std::int32_t parts) {
+  const std::int32_t color[] = {parts, parts};
   dropError("a movie without pictures has no ground",
             KMSetMovieProperty_priv(movie, 'visu', 'mbxc', sizeof color, color));
+}
+
+void fillMovieBox(Movie movie, bool isFilled) {
+  const std::uint8_t on = isFilled;
   dropError("a movie without pictures has no ground",
             KMSetMovieProperty_priv(movie, 'visu', 'mbxd', sizeof on, &on));
 }
@@ -150,6 +154,7 @@ OSErr UXMovieViewSetMoviePtr(UXMovieViewRecord& record, Movie movie) {
     UXMovieViewDisposeMovie(record);
     return error;
   }
+  colorMovieBox(record.movie(), -1);
   UXRect best{};
   UXViewGetOptimalBounds(record.view, &best);  // before the bar is as wide as the view
   layOutMovieView(record);
@@ -172,6 +177,7 @@ void UXMovieViewDisposeMovie(UXMovieViewRecord& record) {
     if (record.contentRecord && record.contentRecord->surface && !record.place.isElsewhere())
       dropError("then it has none", record.place.useContext(nullptr));
     fillMovieBox(movie, false);
+    colorMovieBox(movie, 0);
   }
   record.place.giveBack();
   UXViewSetNeedsDisplay(record.contentView, true);

@@ -8,6 +8,7 @@
 #include "host/ferrow/windows/window.h"
 #include "host/files/specs.h"
 #include "host/grevel/mapping.h"
+#include "host/grevel/port_state.h"
 #include "host/grevel/screens.h"
 #include "host/grevel/simulatedscreen.h"
 #include "host/grevel/window_pixels.h"
@@ -226,6 +227,10 @@ OSErr SetThemeWindowBackground(WindowRef window, std::int16_t brush, bool update
 OSErr SetWindowBackground(WindowRef window, const RGBColor& color) {
   if (!IsValidWindow(window)) return paramErr;
   window->background = color;
+  // Movies erase what they leave free with the colour of their port.
+  const SavedWorld world;
+  SetPortWindowPort(window);
+  RGBBackColor(&color);
   return noErr;
 }
 

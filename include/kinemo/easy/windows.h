@@ -50,6 +50,11 @@ inline void fillWindow(UXViewRef movieView) {
     UXViewGetOptimalBounds(view, &film);
     const float bar = UXMovieViewGetControllerBarSize(view).height;
     UXViewSetFrame(view, &room);
+    // Where the film shows nothing, as around a smaller clip, it looks as beside it.
+    RGBColor beside{};
+    GetWindowBackground(UXViewGetWindow(view), &beside);
+    const ARGBColor ground{0xFFFF, beside.red, beside.green, beside.blue};
+    KMSetMovieProperty(UXMovieViewGetMovie(view), 'visu', 'mbxc', sizeof ground, &ground);
     room.height = std::max(room.height - bar, 0.f);
     film.height -= bar;
     if (film.height <= 0 || film.width <= 0) return OSErr{eventNotHandledErr};  // there is only sound
