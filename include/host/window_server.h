@@ -33,7 +33,7 @@ OSErr PVSSetWindowLevel(PVSConnectionID connection, PVSWindowID window, std::int
 
 // The user can make its content no smaller; programs can.
 OSErr SetWindowLeastSize(struct OpaqueWindow* window, Point size);
-// The colour with which its content is erased before updates draw it.
+// The colour with which its content is erased before updates draw it, and the background colour of its port.
 OSErr SetWindowBackground(struct OpaqueWindow* window, const RGBColor& color);
 
 // The part of a window that hides what is behind it, in its own coordinates. All of them do everywhere: this
