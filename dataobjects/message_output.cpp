@@ -7,6 +7,7 @@
 
 #include "dataobjects/message.h"
 #include "dataobjects/text_output.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "host/mirel/owned.h"
@@ -42,11 +43,6 @@ void printBytes(const TextOutput& output, std::string_view bytes) {
     if (at > 0) output.print("%s", nextLine);
     output.print("%04d: %s  %s\n", static_cast<int>(at), digits.c_str(), characters.c_str());
   }
-}
-
-std::string_view contentsOf(Handle handle) {
-  if (!handle || !*handle) return {};
-  return {*handle, static_cast<std::size_t>(QRMemGetHandleSize(handle))};
 }
 
 void printMatrix(const TextOutput& output, const MatrixRecord& m) {
@@ -115,9 +111,9 @@ void printValue(const TextOutput& output, OSType type, std::uint32_t size, const
                        {text + 1, std::min<std::size_t>(static_cast<unsigned char>(*text), size - 1)});
     }
     case 'text':
-      return printText(output, contentsOf(readValue<Handle>(value)));
+      return printText(output, bytesIn(readValue<Handle>(value)));
     case 'hndl':
-      return printBytes(output, contentsOf(readValue<Handle>(value)));
+      return printBytes(output, bytesIn(readValue<Handle>(value)));
     case 'pict':
     case 'kmat':
       return output.print("0x%lx", readValue<unsigned long>(value));

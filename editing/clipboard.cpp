@@ -15,6 +15,7 @@
 #include "host/fixed.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/pictures.h"
+#include "host/handle_contents.h"
 #include "host/lasting.h"
 #include "host/memory.h"
 #include "host/mutex.h"
@@ -43,8 +44,7 @@ namespace {
 // The movie that this program has put there. Its files stay open until the next one: somebody may save
 // another film in their place before it is pasted.
 struct Clip {
-  Clip(Movie movie, Handle bytes)
-      : stored(*bytes, static_cast<std::size_t>(QRMemGetHandleSize(bytes))), files(movie) {}
+  Clip(Movie movie, Handle bytes) : stored(bytesIn(bytes)), files(movie) {}
   const std::string stored;
   const HeldFiles files;
 };
@@ -235,8 +235,7 @@ std::shared_ptr<const HeldFiles> filesOfClip(Handle stored) {
   LastClip& last = lastClip();
   const Lock lock(last.mutex);
   if (!last.clip || !stored || !*stored) return nullptr;
-  const std::string_view bytes(*stored, static_cast<std::size_t>(QRMemGetHandleSize(stored)));
-  if (bytes != last.clip->stored) return nullptr;
+  if (bytesIn(stored) != last.clip->stored) return nullptr;
   return std::shared_ptr<const HeldFiles>(last.clip, &last.clip->files);
 }
 

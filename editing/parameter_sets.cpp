@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "movie/media_samples.h"
 #include "movie/records.h"
@@ -20,7 +21,7 @@ class EncoderSettings {
     if (!isH264_ && !isH265) return;
     OwnedHandle found;
     if (GetImageDescriptionExtension(description, found.out(), isH264_ ? 'avcC' : 'hvcC', 1) != noErr) return;
-    bytes_.assign(*Handle{found}, static_cast<std::size_t>(QRMemGetHandleSize(found)));
+    bytes_ = bytesIn(found);
     place_ = (isH264_ ? lengthPlaceOfH264 : lengthPlaceOfH265) + 1;
   }
 
@@ -85,7 +86,7 @@ std::string picturesOf(ImageDescriptionHandle description) {
         GetImageDescriptionExtension(description, data.out(), type, 1) != noErr)
       continue;
     all += std::to_string(type) + ' ';
-    all.append(*Handle{data}, static_cast<std::size_t>(QRMemGetHandleSize(data)));
+    all += bytesIn(data);
   }
   return all;
 }

@@ -7,6 +7,7 @@
 #include "editing/editing.h"
 #include "editing/track_pairs.h"
 #include "host/errors.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "host/scrap.h"
 #include "kinemo/calls/movie_importer.h"
@@ -43,9 +44,8 @@ OSErr markAsUnicode(Handle text) {
   return QRMemMunger(text, 0, nullptr, 0, unicodeMark, sizeof unicodeMark) < 0 ? memFullErr : noErr;
 }
 bool isMarked(Handle text) {
-  const std::size_t size = sizeof unicodeMark;
-  return static_cast<std::size_t>(QRMemGetHandleSize(text)) >= size &&
-         (std::memcmp(*text, "\xFE\xFF", size) == 0 || std::memcmp(*text, "\xFF\xFE", size) == 0);
+  const std::string_view bytes = bytesIn(text);
+  return bytes.starts_with("\xFE\xFF") || bytes.starts_with("\xFF\xFE");
 }
 
 OSErr readClipboard(OSType type, Handle data) {

@@ -3,6 +3,7 @@
 #include <new>
 
 #include "foundation/text_encodings.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "kinemo/metadata.h"
 #include "metadata/language_codes.h"
@@ -25,7 +26,7 @@ std::optional<std::string> convert(std::string_view text, TextEncoding from, Tex
       KMTextConvertBufferToHandle(from, to, text.data(), static_cast<Size>(text.size()), converted.out());
   if (error == memFullErr) throw std::bad_alloc();
   if (error != noErr) return std::nullopt;
-  return std::string(*Handle{converted}, static_cast<std::size_t>(QRMemGetHandleSize(converted)));
+  return std::string(bytesIn(converted));
 }
 
 }  // namespace

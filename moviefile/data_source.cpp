@@ -10,6 +10,7 @@
 #include "foundation/awaited_answer.h"
 #include "foundation/data_handlers.h"
 #include "foundation/log.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "host/system.h"
 #include "kinemo/calls/data_handler.h"
@@ -74,7 +75,7 @@ namespace {
 
 // For the log, where a user's name and password have no place.
 std::string addressOf(Handle dataRef) {
-  std::string address(*dataRef, strnlen(*dataRef, static_cast<std::size_t>(QRMemGetHandleSize(dataRef))));
+  std::string address(textUpToZeroIn(dataRef));
   const std::size_t start = address.find("://");
   if (start == address.npos) return address;
   const std::size_t at = address.substr(0, address.find_first_of("/?#", start + 3)).rfind('@');

@@ -10,6 +10,7 @@
 #include "foundation/movie_list.h"
 #include "host/aliases.h"
 #include "host/drop_error.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "host/mirel/runtime.h"
@@ -168,10 +169,9 @@ struct Place {
 };
 
 Owned<MRURLRef> urlOf(Handle dataRef, MRURLRef base) {
-  const auto size = static_cast<std::size_t>(QRMemGetHandleSize(dataRef));
   constexpr TextEncoding windowsLatin1 = 0x0500;
   const Owned<MRURLRef> url(MRURLCreateWithBytes(
-      nullptr, *dataRef, static_cast<MRIndex>(strnlen(*dataRef, size)), windowsLatin1, base));
+      nullptr, *dataRef, static_cast<MRIndex>(textUpToZeroIn(dataRef).size()), windowsLatin1, base));
   return Owned<MRURLRef>(url ? MRURLCopyAbsoluteURL(url) : nullptr);
 }
 
@@ -262,7 +262,7 @@ struct Parent {
 // Scheme, host and port as a server is told from others, such as "http://example.com:8080". Without a host only the
 // scheme, and nothing for what is relative to another address.
 std::string siteOf(Handle dataRef, MRURLRef base = nullptr) {
-  std::string text(*dataRef, strnlen(*dataRef, static_cast<std::size_t>(QRMemGetHandleSize(dataRef))));
+  std::string text(textUpToZeroIn(dataRef));
   if (const Owned<MRStringRef> scheme(base ? MRURLCopyScheme(base) : nullptr);
       scheme && text.starts_with("//")) {
     char name[32] = "";

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "foundation/atoms.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "host/text.h"
 #include "kinemo/calls/rtp.h"
@@ -150,7 +151,7 @@ OSErr search(const Kind& kind, const KMSCharacteristics* characteristics, KMAtom
     OwnedHandle resource;
     if (GetComponentPublicResource(one, kind.resourceType, 1, resource.out()) != noErr) continue;
     const HandleLock lock(resource);
-    std::string_view bytes(*Handle{resource}, static_cast<std::size_t>(QRMemGetHandleSize(resource)));
+    std::string_view bytes = bytesIn(resource);
     for (Record record; record.take(&bytes, kind.headSize);) {
       if (!suits(one, record) || !ranking.accepts(record)) continue;
       if (const OSErr error = insert(list, kind, one, record, ranking)) return error;

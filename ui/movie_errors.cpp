@@ -10,6 +10,7 @@
 #include "host/big.h"
 #include "host/counting.h"
 #include "host/drop_error.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "host/pascal_text.h"
 #include "kinemo/errors.h"
@@ -31,8 +32,7 @@ KMAtomContainer* placeOfList(Movie movie) {
 // up to the next multiple of four.
 class Texts {
  public:
-  explicit Texts(Handle resource)
-      : bytes_(*resource, static_cast<std::size_t>(QRMemGetHandleSize(resource))) {}
+  explicit Texts(Handle resource) : bytes_(bytesIn(resource)) {}
 
   // Entry 1 of the library's table is for every error that was not found before it.
   std::optional<ErrorText> find(std::int32_t number, bool isLibrary) {

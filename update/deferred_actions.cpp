@@ -10,6 +10,7 @@
 #include "host/components.h"
 #include "host/counting.h"
 #include "host/drop_error.h"
+#include "host/handle_contents.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/errors.h"
 #include "update/other_applications.h"
@@ -200,7 +201,7 @@ OSErr add(std::uint32_t flags, OSType locatorKind, Word locator, OSType paramete
       locatorKind == 'cmpt' ? readBlock(locator, sizeof(ComponentLocator), &info.locator) : OSErr{paramErr};
   if (error != noErr) return error;
   if (parameterKind == 'hndl' && parameter != Word()) {
-    info.parameter = textOf(parameter.to<Handle>());
+    info.parameter = bytesIn(parameter.to<Handle>());
   } else if (parameterKind != 0) {
     error = parameterKind == 'pntr' ? readBlock(parameter, sizeof(std::uint32_t), &info.parameter)
                                     : OSErr{paramErr};
@@ -295,8 +296,8 @@ OSErr SendDeferredOperationToUpdaterApp(OSType operation, Handle data) {
   add('dfop', &code, sizeof code);
   if (data) {
     const HandleLock lock(data);
-    add('dfdt', *data, textOf(data).size());
-    if (error == noErr && operation == 'inpf') error = addAliases(updater.container(), run, textOf(data));
+    add('dfdt', *data, bytesIn(data).size());
+    if (error == noErr && operation == 'inpf') error = addAliases(updater.container(), run, bytesIn(data));
   }
   if (error == noErr) error = updater.store();
   if (error == noErr) error = KMOpenUpdater_priv(0);

@@ -1,4 +1,5 @@
 #include "update/texts.h"
+#include "host/handle_contents.h"
 
 #include <algorithm>
 #include <cstring>
@@ -105,15 +106,11 @@ std::u16string textForDialog(std::string_view text) {
   return lines;
 }
 
-std::string_view textOf(Handle handle) {
-  return handle && *handle ? std::string_view(*handle, static_cast<std::size_t>(QRMemGetHandleSize(handle)))
-                           : std::string_view();
-}
 OSErr makeTextHandle(std::string_view text, Handle* handle) {
   return QRMemPtrToHand(text.data(), handle, static_cast<Size>(text.size()));
 }
 
 std::string libraryText(OSType type, std::int16_t id) {
   const OwnedHandle resource(KMGetDorvikResource_priv(type, id, 0, nullptr));
-  return std::string(textOf(Handle{resource}));
+  return std::string(bytesIn(resource));
 }

@@ -31,11 +31,7 @@ std::string percentEncoded(std::string_view text);
 std::u16string textForDialog(std::string_view text);
 std::u16string unitsOf(std::string_view text, TextEncoding encoding);  // empty if it has no such text
 Owned<MRStringRef> stringOf(std::u16string_view text);
-
-std::string_view textOf(Handle handle);
 [[nodiscard]] OSErr makeTextHandle(std::string_view text, Handle* handle);
-
-inline std::string_view textOf(ConstStr255Param text) { return charactersOf(text); }
 
 // A resource of the library's own as text; empty when there is none.
 std::string libraryText(OSType type, std::int16_t id);

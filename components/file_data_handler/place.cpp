@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "host/handle_contents.h"
 #include "host/mirel/mirel.h"
 #include "host/text.h"
 #include "kinemo/errors.h"
@@ -55,7 +56,7 @@ OSErr aliasOfPlace(const Place& place, Handle* alias) {
 
 OSErr aliasFromURL(const FSRef* from, Handle url, Handle* alias) {
   if (!url || !*url) return paramErr;
-  const std::size_t length = strnlen(*url, static_cast<std::size_t>(QRMemGetHandleSize(url)));
+  const std::size_t length = textUpToZeroIn(url).size();
   if (length > INT32_MAX) return paramErr;
   const URL base(from ? MRURLCreateFromFSRef(nullptr, from) : nullptr);
   const URL whole(MRURLCreateWithBytes(nullptr, *url, static_cast<MRIndex>(length), encodingASCII, base));

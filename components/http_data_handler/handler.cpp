@@ -10,6 +10,7 @@
 #include "bandwidth_test.h"
 #include "download.h"
 #include "download_cache.h"
+#include "host/handle_contents.h"
 #include "host/internet.h"
 #include "host/mirel/mirel.h"
 #include "host/pascal_text.h"
@@ -154,10 +155,7 @@ using Calls = Transfers<RemoteData>;
 
 // --- The data reference
 
-std::string_view bytesOf(Handle reference) {
-  return {*reference, static_cast<std::size_t>(QRMemGetHandleSize(reference))};
-}
-std::int32_t sourceBehind(Handle reference) { return sourceMarkedIn(bytesOf(reference)); }
+std::int32_t sourceBehind(Handle reference) { return sourceMarkedIn(bytesIn(reference)); }
 
 bool isRemote(MRURLRef url) {
   return hasScheme(url, MRLiteral("http")) || hasScheme(url, MRLiteral("https"));
@@ -189,7 +187,7 @@ OSErr setDataRef(RemoteData* data, Handle reference) {
   const OSErr error = take(data, parseReference(reference));
   if (error != noErr || data->wishes.isNew) return error;
   const std::int32_t source = sourceBehind(reference);
-  const std::string version(versionMarkedIn(bytesOf(reference)));
+  const std::string version(versionMarkedIn(bytesIn(reference)));
   if (source > 0) return data->readFrom(source);
   return version.empty() ? error : data->readVersion(version);
 }
@@ -215,7 +213,7 @@ OSErr resolveDataRef(RemoteData* data, Handle reference, bool* isChanged, bool) 
   if (isChanged) *isChanged = false;
   if (!isRemote(parseReference(reference)) || data->url.empty()) return unresolvedDataRef;
   // Whoever has found the version that was meant needs no more than the address.
-  if (!versionMarkedIn(bytesOf(reference)).empty())
+  if (!versionMarkedIn(bytesIn(reference)).empty())
     QRMemSetHandleSize(reference, static_cast<Size>(std::strlen(*reference)) + 1);
   if (!data->isReplaced() || sourceBehind(reference) > 0) return noErr;
   const SourceMark mark{dataHandlerSource, data->download->data()};

@@ -7,6 +7,7 @@
 #include "host/aliases.h"
 #include "host/counting.h"
 #include "host/errors.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
 #include "kinemo/calls/standard.h"
@@ -59,8 +60,7 @@ namespace {
 
 bool isFile(Handle dataRef, OSType type) {
   constexpr std::string_view scheme = "file:";
-  const auto size = static_cast<std::size_t>(QRMemGetHandleSize(dataRef));
-  return type == 'alis' || (type == 'url ' && std::string_view(*dataRef, size).starts_with(scheme));
+  return type == 'alis' || (type == 'url ' && bytesIn(dataRef).starts_with(scheme));
 }
 // Files are renamed and replaced, on servers too.
 bool canMove(OSType type) { return type == 'alis' || type == 'url '; }
@@ -202,13 +202,11 @@ void MediaData::bind(std::int16_t index, OwnedHandle* dataRef, OSType* type) {
 std::int64_t MediaData::storedPlace(std::int16_t index, std::int64_t offset) const {
   if (!isStoredAsCopy(index)) return offset;
   const Place& found = *place(index);
-  const auto* const copies = reinterpret_cast<const MediaDataCopy*>(*Handle{found.copies});
-  const auto count = static_cast<std::size_t>(QRMemGetHandleSize(found.copies)) / sizeof *copies;
-  const std::pair wanted(*found.storedIn, offset);
-  const auto next = std::upper_bound(copies, copies + count, wanted, [](const auto& place, const auto& copy) {
-    return place < std::pair(copy.file, copy.start);
-  });
-  return next == copies ? offset : next[-1].place + (offset - next[-1].start);
+  const auto copies = rowsIn<const MediaDataCopy>(found.copies);
+  const auto next =
+      std::ranges::upper_bound(copies, std::pair(*found.storedIn, offset), {},
+                               [](const MediaDataCopy& copy) { return std::pair(copy.file, copy.start); });
+  return next == copies.begin() ? offset : next[-1].place + (offset - next[-1].start);
 }
 
 bool MediaData::isOther(std::int16_t index, bool atOnce) {

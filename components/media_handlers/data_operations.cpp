@@ -7,6 +7,7 @@
 #include "handler.h"
 #include "host/counting.h"
 #include "host/drop_error.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
@@ -46,8 +47,7 @@ OSErr addDataRef(MediaHandler* handler, std::int16_t* index, Handle dataRef, OST
   const OSErr error = handler->data().add(dataRef, type, &added);
   store(index, added);
   if (error != noErr || type != 'url ') return error;
-  const std::string_view url(*dataRef, static_cast<std::size_t>(QRMemGetHandleSize(dataRef)));
-  if (url.starts_with("http")) handler->data().holdFile(added);
+  if (bytesIn(dataRef).starts_with("http")) handler->data().holdFile(added);
   return noErr;
 }
 

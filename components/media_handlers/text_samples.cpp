@@ -10,6 +10,7 @@
 
 #include "handler.h"
 #include "host/grevel/text.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "host/text.h"
 #include "kinemo/media.h"
@@ -73,10 +74,10 @@ std::size_t unitOfCharacter(std::u16string_view text, std::size_t character) {
 
 // Behind the length there may be more that is no text.
 std::string_view textIn(Handle data) {
-  const auto size = static_cast<std::size_t>(QRMemGetHandleSize(data));
-  if (size < 2) return {};
-  const std::size_t length = *reinterpret_cast<const Big<std::uint16_t>*>(*data);
-  return {*data + 2, std::min({length, size - 2, std::size_t{SHRT_MAX}})};
+  const std::string_view bytes = bytesIn(data);
+  if (bytes.size() < 2) return {};
+  const std::size_t length = *reinterpret_cast<const Big<std::uint16_t>*>(bytes.data());
+  return bytes.substr(2, std::min(length, std::size_t{SHRT_MAX}));
 }
 
 }  // namespace
@@ -98,7 +99,7 @@ std::vector<TextStyle> stylesIn(MediaHandler* handler, const ShownSample& shown,
   OwnedHandle description, data;
   if (readSample(handler, shown.number, description.out(), data.out()) != noErr) return {};
   const HandleLock lock(data);
-  const std::string_view all(*Handle{data}, static_cast<std::size_t>(QRMemGetHandleSize(data)));
+  const std::string_view all = bytesIn(data);
   if (all.size() < 2) return {};
   struct Head {
     Big<std::uint32_t> size;

@@ -7,6 +7,7 @@
 #include "host/aliases.h"
 #include "host/counting.h"
 #include "host/drop_error.h"
+#include "host/handle_contents.h"
 #include "host/lost_files.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
@@ -81,8 +82,7 @@ OSErr findReference(MediaData& data, std::int16_t index, const PublicMovieWriteS
     if (error) return error;
   } else if (type == usual || type == 'url ') {
     // Nobody knows into which file this goes. What has a name is found by it.
-    const std::string_view name(*Handle{found->dataRef},
-                                static_cast<std::size_t>(QRMemGetHandleSize(found->dataRef)));
+    const std::string_view name = bytesIn(found->dataRef);
     found->isOwnFile = found->isOwnFile && name.find_first_not_of('\0') == name.npos;
   }
   if (data.isStoredByName(index)) data.bind(index, &found->dataRef, &type);
@@ -93,7 +93,7 @@ void putReference(AtomBuilder& out, const StoredReference& one, const PublicMovi
   out.fullAtom(one.type, one.isOwnFile ? std::uint32_t{dataRefIsSelfReference} : 0u, [&] {
     // Whoever opens that file knows where it is, and may have moved it.
     if (movie.dataRef && one.isOwnFile) return;
-    std::string_view stored(*Handle{one.dataRef}, static_cast<std::size_t>(QRMemGetHandleSize(one.dataRef)));
+    std::string_view stored = bytesIn(one.dataRef);
     if (one.type == 'url ') stored = withoutSource(stored);
     out.putBytes(stored.data(), stored.size());
   });

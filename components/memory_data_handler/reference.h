@@ -8,6 +8,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "host/handle_contents.h"
 #include "host/memory.h"
 
 inline constexpr std::uint32_t sharedMemoryAtom = 'shar';
@@ -15,10 +16,7 @@ inline constexpr std::uint32_t sharedMemoryAtom = 'shar';
 class HandleReference {
  public:
   // Looks at a data reference that stays where it is meanwhile.
-  explicit HandleReference(Handle reference) {
-    if (reference && *reference)
-      bytes_ = {*reference, static_cast<std::size_t>(QRMemGetHandleSize(reference))};
-  }
+  explicit HandleReference(Handle reference) : bytes_(bytesIn(reference)) {}
 
   // The handle with the data. NULL when there is none: references also come out of files, where anybody can
   // have written an address.

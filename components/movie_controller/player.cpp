@@ -9,6 +9,7 @@
 
 #include "host/events.h"
 #include "host/fixed.h"
+#include "host/handle_contents.h"
 #include "host/launching.h"
 #include "host/memory.h"
 #include "host/mirel/array.h"
@@ -41,7 +42,7 @@ constexpr std::int32_t loopFlags = timeBaseLoops | timeBaseTurnsRound;
 // Web pages are for the desktop's browser.
 std::int32_t openLink(Handle text) {
   if (!text || !*text) return paramErr;
-  const std::string url(*text, strnlen(*text, static_cast<std::size_t>(QRMemGetHandleSize(text))));
+  const std::string url(textUpToZeroIn(text));
   const OSErr error = LSOpenURL(url.c_str());
   return error == noErr ? carriedOut : error;
 }

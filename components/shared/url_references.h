@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "host/big.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "host/text.h"
@@ -17,7 +18,7 @@ using URL = Owned<MRURLRef>;
 // The text may end in a zero byte before the handle does. NULL when it is no URL.
 inline URL parseReference(Handle reference, MRURLRef base = nullptr) {
   if (!reference || !*reference) return {};
-  const std::size_t length = strnlen(*reference, static_cast<std::size_t>(QRMemGetHandleSize(reference)));
+  const std::size_t length = textUpToZeroIn(reference).size();
   if (length > INT32_MAX) return {};
   return URL(MRURLCreateWithBytes(nullptr, *reference, static_cast<MRIndex>(length), encodingASCII, base));
 }

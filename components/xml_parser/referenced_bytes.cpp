@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "host/handle_contents.h"
 #include "kinemo/data_handlers.h"
 #include "shared/reading_data.h"
 
@@ -16,7 +17,7 @@ OSErr ReferencedBytes::openMemory(Handle reference) {
   std::memcpy(&memory, *reference, sizeof memory);
   if (!memory || !*memory) return paramErr;
   lock_.emplace(memory);
-  all_ = {*memory, static_cast<std::size_t>(QRMemGetHandleSize(memory))};
+  all_ = bytesIn(memory);
   return noErr;
 }
 

@@ -3,6 +3,7 @@
 
 #include "dataobjects/coercion/coercion.h"
 #include "host/components.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "kinemo/calls/type_coercion.h"
 
@@ -20,11 +21,9 @@ bool listsSource(Component component, OSType sourceType) {
   };
   OwnedHandle list;
   if (GetComponentPublicResource(component, 'mavs', 1, list.out()) != noErr) return false;
-  const auto count = static_cast<std::size_t>(QRMemGetHandleSize(list)) / sizeof(Entry);
-  for (const Entry& entry : std::span(reinterpret_cast<const Entry*>(*list), count)) {
-    if (entry.sourceType == withoutTopBit(sourceType)) return true;
-  }
-  return false;
+  return std::ranges::any_of(rowsIn<const Entry>(list), [&](const Entry& entry) {
+    return entry.sourceType == withoutTopBit(sourceType);
+  });
 }
 
 }  // namespace

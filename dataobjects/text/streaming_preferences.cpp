@@ -7,6 +7,7 @@
 #include "dataobjects/text/chars.h"
 #include "dataobjects/text/format.h"
 #include "dataobjects/text/parsers.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 
 // ---- Printing
@@ -31,7 +32,7 @@ static std::int32_t print(const KMSTransportPref& pref, Print to) {
 template <typename Print>
 static std::int32_t print(Handle pref, Print to) {
   // The handle may come from a file, and end too early.
-  const std::string bytes(*pref, static_cast<std::size_t>(QRMemGetHandleSize(pref)));
+  const std::string bytes(bytesIn(pref));
   KMSNoProxyPref head;
   std::memcpy(&head, bytes.data(), std::min(bytes.size(), sizeof head));
   const char* const domains = bytes.size() > sizeof head ? bytes.c_str() + sizeof head : "";

@@ -2,6 +2,7 @@
 
 #include "foundation/movies_error.h"
 #include "foundation/resource_file.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/calls/standard.h"
@@ -75,12 +76,8 @@ OSType creatorOf(OSType fileType, ComponentInstance exporter) {
   };
   constexpr std::int16_t tableID = -19103;
   const OwnedHandle table(KMGetDorvikResource_priv('fMap', tableID, 0, nullptr));
-  if (table) {
-    const auto* row = reinterpret_cast<const Row*>(*table);
-    const auto* end = row + static_cast<std::size_t>(QRMemGetHandleSize(table)) / sizeof *row;
-    for (; row != end; ++row) {
-      if (row->fileType == fileType) return row->creator;
-    }
+  for (const Row& row : rowsIn<const Row>(table)) {
+    if (row.fileType == fileType) return row.creator;
   }
   OSType creator = '????';
   if (isExporter(exporter) && MovieExportGetCreatorType(exporter, &creator) != noErr) creator = '????';

@@ -11,6 +11,7 @@
 #include "foundation/idle_manager.h"
 #include "host/clock.h"
 #include "host/fixed.h"
+#include "host/handle_contents.h"
 #include "host/lasting.h"
 #include "host/mutex.h"
 #include "host/text.h"
@@ -129,7 +130,7 @@ OSErr awaitResult(BandwidthTest& test, Handle dataRef, bool waits) {
   const std::uint64_t begin = HostNanoseconds();
   DataHTask(test.dataHandler);
   if (!waits) {
-    const std::string address(*dataRef, static_cast<std::size_t>(QRMemGetHandleSize(dataRef)));
+    const std::string address(bytesIn(dataRef));
     return test.isOver || timeSinceFirstTest(address) >= longestTest ? OSErr{noErr} : dataStillArriving;
   }
   while (!test.isOver && HostNanoseconds() - begin < longestTest) {

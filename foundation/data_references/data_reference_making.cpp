@@ -9,6 +9,7 @@
 #include "foundation/data_references/data_reference_text.h"
 #include "foundation/file_names.h"
 #include "foundation/text/string_handles.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "host/text.h"
@@ -106,7 +107,7 @@ OSErr fromPath(MRStringRef path, std::int32_t style, Handle* dataRef, OSType* ty
 
 // The anchor always names a folder, so its path gets a closing "/". What the server was asked stands behind it.
 OSErr closeAnchor(Handle anchor) {
-  const std::string text(*anchor, strnlen(*anchor, static_cast<std::size_t>(QRMemGetHandleSize(anchor))));
+  const std::string text(textUpToZeroIn(anchor));
   const std::string path = text.substr(0, text.find_first_of("?#"));
   if (path.empty() || path.back() == '/') return noErr;
   const std::string closed = path + '/' + text.substr(path.size());

@@ -10,6 +10,7 @@
 #include "foundation/preferences.h"
 #include "host/drop_error.h"
 #include "host/errors.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "host/pascal_text.h"
 #include "kinemo/errors.h"
@@ -33,13 +34,9 @@ KMAtom findType(KMAtomContainer container, KMAtom parent, Matches matches) {
   return 0;
 }
 
-std::string_view bytesOf(Handle handle) {
-  return {*handle, static_cast<std::size_t>(QRMemGetHandleSize(handle))};
-}
-
 KMAtom findKey(KMAtomContainer container, KMAtom keys, Handle key) {
   for (std::int16_t i = 1; KMAtom atom = KMFindChildByIndex_priv(container, keys, 'acky', i, nullptr); ++i) {
-    if (dataOf(container, atom) == bytesOf(key)) return atom;
+    if (dataOf(container, atom) == bytesIn(key)) return atom;
   }
   return 0;
 }
@@ -62,7 +59,7 @@ OSErr addKey(KMAtomContainer container, KMAtom parent, ConstStr255Param type, Ha
     keys = KMFindChildByID_priv(container, parent, 'acks', id, nullptr);
   }
   if (findKey(container, keys, key)) return noErr;
-  const std::string_view bytes = bytesOf(key);
+  const std::string_view bytes = bytesIn(key);
   return KMInsertChild_priv(container, keys, 'acky', 0, 0, static_cast<std::int32_t>(bytes.size()),
                             bytes.data(), nullptr);
 }

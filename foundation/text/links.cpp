@@ -9,6 +9,7 @@
 #include "foundation/data_handlers.h"
 #include "foundation/text.h"
 #include "host/errors.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/memory.h"
@@ -172,8 +173,7 @@ OSErr resolve(const std::string& baseURL, std::string* url) {
   ComponentResult result = DataHSetDataRefWithAnchor(handler, base, 'url ', relative);
   if (result == noErr) result = DataHGetDataRefAsType(handler, 'url ', absolute.out());
   if (result == componentNotThreadSafeErr) return componentNotThreadSafeErr;
-  if (result == noErr && Handle{absolute})
-    *url = upToZero({*absolute, static_cast<std::size_t>(QRMemGetHandleSize(absolute))});
+  if (result == noErr && Handle{absolute}) *url = textUpToZeroIn(absolute);
   return noErr;
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "host/handle_contents.h"
 #include "host/memory.h"
 
 namespace {
@@ -11,11 +12,6 @@ Owned<MRStringRef> partOf(MRStringRef string, MRIndex location, MRIndex length) 
   if (!string) return {};
   if (location == 0 && length == MRStringGetLength(string)) return Owned<MRStringRef>::retained(string);
   return Owned<MRStringRef>(MRStringCreateWithSubstring(nullptr, string, {location, length}));
-}
-
-// The text up to its zero, which a handle from outside may lack.
-Size lengthOfCString(Handle text) {
-  return static_cast<Size>(strnlen(*text, static_cast<std::size_t>(QRMemGetHandleSize(text))));
 }
 
 }  // namespace
@@ -84,7 +80,7 @@ bool KMMRStringGetCharacterHandleWithRange(MRStringRef string, MRIndex location,
 MRStringRef KMMRStringCreateWithCStringHandle(MRAllocatorRef allocator, Handle text, TextEncoding encoding) {
   if (!text || !*text) return nullptr;
   const HandleLock lock(text);
-  const Size length = lengthOfCString(text);
+  const auto length = static_cast<Size>(textUpToZeroIn(text).size());
   if (length > INT32_MAX) return nullptr;
   return MRStringCreateWithBytes(allocator, *text, static_cast<MRIndex>(length), encoding, false);
 }

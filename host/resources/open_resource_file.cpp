@@ -10,6 +10,7 @@
 #include "host/files/items.h"
 #include "host/files/side_files.h"
 #include "host/files/side_folder_lock.h"
+#include "host/handle_contents.h"
 #include "host/memory/master.h"
 #include "host/mutex.h"
 
@@ -85,7 +86,7 @@ void OpenResourceFile::collect(std::size_t place) {
   Lent& lent = lent_[place];
   if (!lent.changed) return;
   if (const Handle handle = lent.handle.get(); handle && *handle) {
-    const std::string_view now(*handle, static_cast<std::size_t>(QRMemGetHandleSize(handle)));
+    const std::string_view now = bytesIn(handle);
     if (now != resource(place).bytes) edit(place).bytes = now;
   }
   lent.changed = false;

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "host/errors.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "host/pascal_text.h"
 #include "host/text.h"
@@ -36,8 +37,8 @@ std::int16_t ReplaceText(Handle text, Handle replacement, ConstStr255Param key) 
   return withoutExceptions([&]() -> std::int16_t {
     if (!text || !*text || !replacement || !*replacement || !key || key[0] == 0) return paramErr;
     const std::string what = stringOf(key);
-    const std::string with(*replacement, static_cast<std::size_t>(QRMemGetHandleSize(replacement)));
-    std::string all(*text, static_cast<std::size_t>(QRMemGetHandleSize(text)));
+    const std::string with(bytesIn(replacement));
+    std::string all(bytesIn(text));
     std::int16_t count = 0;
     for (std::size_t place = all.find(what); place != std::string::npos; place = all.find(what, place)) {
       all.replace(place, what.size(), with);

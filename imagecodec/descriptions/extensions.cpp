@@ -7,6 +7,7 @@
 
 #include "host/errors.h"
 #include "host/given_bytes.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "host/mirel/uuid.h"
 #include "imagecodec/codec_manager.h"
@@ -133,7 +134,7 @@ OSErr AddImageDescriptionExtension(ImageDescriptionHandle description, Handle da
   InitCodecManager();
   if (!isImageDescription(description) || !data || !*data) return paramErr;
   const HandleLock keep(data);
-  return addExtension(description, type, {*data, static_cast<std::size_t>(QRMemGetHandleSize(data))});
+  return addExtension(description, type, bytesIn(data));
 }
 
 OSErr GetImageDescriptionExtension(ImageDescriptionHandle description, Handle* data, OSType type,

@@ -4,6 +4,7 @@
 
 #include "foundation/mutexes.h"
 #include "foundation/resource_file.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "imagecodec/codec_lookup.h"
 #include "imagecodec/codec_manager.h"
@@ -203,12 +204,11 @@ Handle suppliedCharacterization(Component codec) {
   const OwnedHandle table(KMGetDorvikResource_priv('ccst', tableId, 0, &error));
   ComponentDescription description;
   if (!table || GetComponentInfo(codec, &description, nullptr) != noErr) return nullptr;
-  const auto size = static_cast<std::size_t>(QRMemGetHandleSize(table));
-  if (size < sizeof(Big<std::int32_t>)) return nullptr;
-  const char* const bytes = *Handle{table};
-  const std::int32_t stated = *reinterpret_cast<const Big<std::int32_t>*>(bytes);
-  const auto* const first = reinterpret_cast<const SuppliedCharacterization*>(bytes + sizeof stated);
-  const auto there = static_cast<std::int32_t>((size - sizeof stated) / sizeof *first);
+  const std::string_view bytes = bytesIn(table);
+  if (bytes.size() < sizeof(Big<std::int32_t>)) return nullptr;
+  const std::int32_t stated = *reinterpret_cast<const Big<std::int32_t>*>(bytes.data());
+  const auto* const first = reinterpret_cast<const SuppliedCharacterization*>(bytes.data() + sizeof stated);
+  const auto there = static_cast<std::int32_t>((bytes.size() - sizeof stated) / sizeof *first);
   const auto* const end = first + std::clamp(stated, 0, there);
   const auto* const entry =
       std::find_if(first, end, [&](const auto& e) { return e.suits(codec, description); });
@@ -222,8 +222,7 @@ std::shared_ptr<const CodecCharacterizations> readAll() {
        codec = FindNextComponent(codec, &decompressors)) {
     const OwnedHandle bytes = characterizationOf(codec);
     if (!bytes) continue;
-    const auto size = static_cast<std::size_t>(QRMemGetHandleSize(bytes));
-    all->emplace(codec, readCharacterization({*Handle{bytes}, size}));
+    all->emplace(codec, readCharacterization(bytesIn(bytes)));
   }
   return all;
 }

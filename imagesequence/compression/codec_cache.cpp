@@ -4,6 +4,7 @@
 #include <new>
 #include <span>
 
+#include "host/handle_contents.h"
 #include "imagecodec/codec_lookup.h"
 #include "imagesequence/sequence.h"
 #include "imagesequence/timing/completion.h"
@@ -59,8 +60,7 @@ CachedCodec* choose(ICMSequence sequence, const CodecChoice& choice) {
   }
   Handle preferred = sequence->shared->preferredCodecs;
   if (!fastest || !preferred) return fastest;
-  const auto count = static_cast<std::size_t>(QRMemGetHandleSize(preferred)) / sizeof(Component);
-  for (const Component wanted : std::span(reinterpret_cast<const Component*>(*preferred), count)) {
+  for (const Component wanted : rowsIn<const Component>(preferred)) {
     for (CachedCodec& codec : sequence->codecCache) {
       if (codec.component == wanted && suits(codec)) return &codec;
     }

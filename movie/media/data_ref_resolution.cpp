@@ -9,6 +9,7 @@
 #include "foundation/aliases.h"
 #include "host/counting.h"
 #include "host/errors.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/media_handler.h"
@@ -217,8 +218,7 @@ class Search {
 
   using Name = std::pair<OSType, std::string>;
   static Name nameOf(const Reference& reference) {
-    const auto size = static_cast<std::size_t>(QRMemGetHandleSize(reference.dataRef));
-    return {reference.type, std::string(*Handle{reference.dataRef}, size)};
+    return {reference.type, std::string(bytesIn(reference.dataRef))};
   }
 
   void takeWhatIsKnown(Reference& reference) {

@@ -10,6 +10,7 @@
 #include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/grevel/pictures.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
@@ -53,8 +54,7 @@ OSErr readText(UserData userData, OSType type, std::int16_t language, Str255 tex
   if (!whole) return memFullErr;
   const OSErr error = PrivateGetUserDataText_priv(userData, whole, type, 1, language);
   if (error != noErr) return error;
-  const std::string_view stored(*Handle{whole}, static_cast<std::size_t>(QRMemGetHandleSize(whole)));
-  copyStoredName(nameFromStored(stored), text);
+  copyStoredName(nameFromStored(bytesIn(whole)), text);
   return noErr;
 }
 

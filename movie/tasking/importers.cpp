@@ -3,6 +3,7 @@
 
 #include "editing/coming_media.h"
 #include "foundation/idle_manager.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/error_numbers.h"
@@ -19,8 +20,7 @@ LoadingImporter* entries(Movie movie) {
 }
 
 std::size_t countOf(Movie movie) {
-  Handle list = isGone(movie) ? nullptr : (*movie)->importing.loadingImporters;
-  return list ? static_cast<std::size_t>(QRMemGetHandleSize(list)) / sizeof(LoadingImporter) : 0;
+  return isGone(movie) ? 0 : rowsIn<LoadingImporter>((*movie)->importing.loadingImporters).size();
 }
 
 // dataStillArriving while it reads, or why it cannot say. One that tells no state is listed for as long as it

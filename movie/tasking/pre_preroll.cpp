@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "foundation/library_in_use.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/activation.h"
@@ -19,10 +20,7 @@ namespace {
 constexpr OSErr wasReplaced = -1;
 constexpr OSErr stillRuns = 1;
 
-std::span<ComponentInstance> handlersIn(Handle list) {
-  return {reinterpret_cast<ComponentInstance*>(*list),
-          static_cast<std::size_t>(QRMemGetHandleSize(list)) / sizeof(ComponentInstance)};
-}
+std::span<ComponentInstance> handlersIn(Handle list) { return rowsIn<ComponentInstance>(list); }
 
 OSErr append(Handle list, ComponentInstance handler) {
   return QRMemPtrAndHand(&handler, list, sizeof handler);

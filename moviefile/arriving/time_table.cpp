@@ -8,6 +8,7 @@
 #include "editing/coming_media.h"
 #include "host/clock.h"
 #include "host/counting.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/media_handler.h"
@@ -86,8 +87,7 @@ std::int16_t DataRefList::entryFor(Media media, std::int16_t index) {
   if (DataHGetInfoFlags(handler, &info) != noErr) info = 0;
   if (kind_ == Kind::times ? info & isAllOnThisMachine : !(info & keepsExtents)) return -1;
   const std::int32_t source = dataSourceOf(handler);
-  const auto size = static_cast<std::size_t>(QRMemGetHandleSize(dataRef));
-  std::vector<std::int16_t>& equal = entries_[{type, std::string(*Handle{dataRef}, size)}];
+  std::vector<std::int16_t>& equal = entries_[{type, std::string(bytesIn(dataRef))}];
   const std::int16_t found = find(type, dataRef, source, equal);
   if (found >= 0 || table_.entries.size() > INT16_MAX) return found;
   const auto place = static_cast<std::int16_t>(table_.entries.size());
@@ -308,11 +308,8 @@ ComponentResult getWholeSize(ComponentInstance dataHandler, std::int64_t* size) 
 
 std::vector<ComponentInstance> loadingImporters(Movie movie) {
   std::vector<ComponentInstance> importers;
-  if (const Handle list = (*movie)->importing.loadingImporters) {
-    const auto* entries = reinterpret_cast<const LoadingImporter*>(*list);
-    const auto count = static_cast<std::size_t>(QRMemGetHandleSize(list)) / sizeof *entries;
-    for (std::size_t i = 0; i < count; ++i) importers.push_back(entries[i].importer);
-  }
+  for (const LoadingImporter& each : rowsIn<const LoadingImporter>((*movie)->importing.loadingImporters))
+    importers.push_back(each.importer);
   return importers;
 }
 

@@ -1,6 +1,7 @@
 // The slots of one track, from what its media's handler says of the media.
 #include <algorithm>
 
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/errors.h"
@@ -33,10 +34,9 @@ struct MediaTable {
 
 template <typename Offset>
 OSErr take(Handle table, std::int32_t rowLength, std::size_t rows, MediaTable* result) {
-  const auto count = static_cast<std::size_t>(QRMemGetHandleSize(table)) / sizeof(Offset);
-  if (rowLength < 0 || static_cast<std::size_t>(rowLength) * rows > count) return paramErr;
-  const auto* offsets = reinterpret_cast<const Offset*>(*table);
-  result->offsets.assign(offsets, offsets + count);
+  const auto offsets = rowsIn<const Offset>(table);
+  if (rowLength < 0 || static_cast<std::size_t>(rowLength) * rows > offsets.size()) return paramErr;
+  result->offsets.assign(offsets.begin(), offsets.end());
   result->rowLength = rowLength;
   result->slots = std::min<std::int64_t>(result->slots, rowLength);
   return noErr;

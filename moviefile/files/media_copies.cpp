@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "host/drop_error.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/media_handlers.h"
@@ -123,9 +124,8 @@ class Parts {
 Copies copiesOf(Media media, std::int16_t index) {
   Handle known = nullptr;
   MediaGetPrivateInfo(handlerOf(media), mediaDataCopies, index, &known);
-  if (!known) return {};
-  const auto* const first = reinterpret_cast<const MediaDataCopy*>(*known);
-  return {first, first + static_cast<std::size_t>(QRMemGetHandleSize(known)) / sizeof *first};
+  const auto copies = rowsIn<const MediaDataCopy>(known);
+  return {copies.begin(), copies.end()};
 }
 
 OSErr keepCopies(Media media, std::int16_t index, const Copies& copies) {

@@ -4,6 +4,7 @@
 #include "foundation/file_names.h"
 #include "foundation/resource_file.h"
 #include "host/errors.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "host/pascal_text.h"
 #include "host/text.h"
@@ -51,12 +52,11 @@ OSErr KMFileExtensionToFileType_priv(OSType extension, OSType* fileType, OSType*
   OSErr error = noErr;
   const OwnedHandle table(KMGetDorvikResource_priv('fttl', tableID, 0, &error));
   if (!table) return error == noErr ? OSErr{resNotFound} : error;
-  const auto* known = reinterpret_cast<const KnownExtension*>(*table);
-  const auto* end = known + static_cast<std::size_t>(QRMemGetHandleSize(table)) / sizeof *known;
-  for (; known != end && known->extension != 0; ++known) {
-    if (inCapitals(known->extension) != inCapitals(extension)) continue;
-    if (fileType) *fileType = known->fileType;
-    if (creator) *creator = known->creator;
+  for (const KnownExtension& known : rowsIn<const KnownExtension>(table)) {
+    if (known.extension == 0) break;
+    if (inCapitals(known.extension) != inCapitals(extension)) continue;
+    if (fileType) *fileType = known.fileType;
+    if (creator) *creator = known.creator;
     return noErr;
   }
   return userDataNotFound;

@@ -7,6 +7,7 @@
 #include "foundation/data_handlers.h"
 #include "foundation/declared_types.h"
 #include "host/drop_error.h"
+#include "host/handle_contents.h"
 #include "host/pascal_text.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/movie_importer.h"
@@ -56,10 +57,9 @@ class Search {
     OSType keys[3] = {'ftyp', 'fext', 'mime'};
     OwnedHandle wished;
     if (DataHGetFileTypeOrdering(handler_, wished.out()) == noErr && wished) {
-      const auto count = static_cast<std::size_t>(QRMemGetHandleSize(wished)) / sizeof(OSType);
-      const auto* order = reinterpret_cast<const OSType*>(*wished);
-      if (count > 0) {
-        for (std::size_t i = 0; i < std::size(keys); ++i) keys[i] = i < count ? order[i] : 0;
+      const auto order = rowsIn<const OSType>(wished);
+      if (!order.empty()) {
+        for (std::size_t i = 0; i < std::size(keys); ++i) keys[i] = i < order.size() ? order[i] : 0;
       }
     }
     dropError("it has none then", KMGetDataHandlerTargetNameExtension(handler_, 'TEXT', &extension_));

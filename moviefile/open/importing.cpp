@@ -10,6 +10,7 @@
 #include "foundation/movies_error.h"
 #include "host/aliases.h"
 #include "host/drop_error.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/calls/standard.h"
@@ -161,16 +162,14 @@ OSErr NewMovieFromDataRefWithFileTypeAtom(Movie* movie, std::uint32_t flags, Han
   if (!(flags & newMovieInPlaceOfThis)) *movie = nullptr;
   constexpr std::uint32_t takesBrands = importsDataRefs | declaresBrands | importsInPlace | importsFirst;
   const std::vector<ImporterResource> importers = importerResources('ftyp', takesBrands, takesBrands);
-  const auto count = static_cast<std::size_t>(QRMemGetHandleSize(fileType)) / sizeof(OSType);
   const HandleLock lock(fileType);
-  const auto* words = reinterpret_cast<const Big<OSType>*>(*fileType);
+  const auto words = rowsIn<const Big<OSType>>(fileType);
   // The third word is the major brand, the fourth its version; the others are compatible ones.
-  for (std::size_t i = 2; i < count; ++i) {
+  for (std::size_t i = 2; i < words.size(); ++i) {
     if (i == 3 || (i > 3 && words[i] == words[2])) continue;
     for (const ImporterResource& one : importers) {
-      const auto* brands = reinterpret_cast<const Big<OSType>*>(*one.resource);
-      const auto* end = brands + static_cast<std::size_t>(QRMemGetHandleSize(one.resource)) / sizeof(OSType);
-      if (std::find(brands, end, words[i]) == end) continue;
+      const auto brands = rowsIn<const Big<OSType>>(one.resource);
+      if (std::find(brands.begin(), brands.end(), words[i]) == brands.end()) continue;
       const OSErr error =
           newMovieFromDataRefFromComponent(movie, one.importer, dataRef, dataRefType, flags, options);
       if (error == noErr || endsSearch(error)) return error;

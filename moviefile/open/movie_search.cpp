@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/handle_contents.h"
 #include "kinemo/errors.h"
 
 namespace {
@@ -47,8 +48,7 @@ OSErr findMovieAtom(MovieStorage& storage, FoundAtom* found) {
 }
 
 bool isOwnFileType(Handle fileType) {
-  const auto* words = reinterpret_cast<const Big<OSType>*>(*fileType);
-  const auto* end = words + static_cast<std::size_t>(QRMemGetHandleSize(fileType)) / sizeof(OSType);
+  const auto words = rowsIn<const Big<OSType>>(fileType);
   // The major brand, its version, then the compatible brands.
-  return words[2] == 'km  ' || std::find(words + 4, end, 'km  ') != end;
+  return words[2] == 'km  ' || std::find(words.begin() + 4, words.end(), 'km  ') != words.end();
 }

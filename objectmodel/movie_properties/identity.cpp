@@ -5,6 +5,7 @@
 #include "host/components.h"
 #include "host/drop_error.h"
 #include "host/grevel/pictures.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "host/pascal_text.h"
@@ -93,9 +94,7 @@ OSErr getURL(KMOMovieObject& object, OSType, ComponentMessage message) {
   Owned<MRStringRef> text;
   if (GetDataRefForMovie(object.movie(), dataRef.out(), &type) == noErr) {
     if (type == 'url ') {
-      const auto size = static_cast<std::size_t>(QRMemGetHandleSize(dataRef));
-      const std::string url(*dataRef, strnlen(*dataRef, size));
-      text = nameFromStored(url);
+      text = nameFromStored(textUpToZeroIn(dataRef));
     } else {
       constexpr std::int32_t usualStyle = -1;
       dropError("without a path the text is empty",

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "host/clock.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "host/pascal_text.h"
 #include "host/stored_names.h"
@@ -63,7 +64,7 @@ Owned<MRStringRef> GetMovieTrackName(Track track) {
   if (!text || GetUserData_priv(GetTrackUserData_priv(track), text, 'name', 1) != noErr)
     return nameFromStored({});
   const HandleLock lock(text);
-  return nameFromStored({*text, static_cast<std::size_t>(QRMemGetHandleSize(text))});
+  return nameFromStored(bytesIn(text));
 }
 
 std::optional<std::int16_t> GetMovieLanguage(Movie movie) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "kinemo/errors.h"
 #include "metadata/user_data.h"
@@ -46,7 +47,7 @@ OSErr find(UserData userData, Matches matches, std::string* value, std::int32_t*
   const std::int32_t count = CountUserDataType_priv(userData, settingType);
   for (std::int32_t i = 1; i <= count; ++i) {
     if (const OSErr error = GetUserData_priv(userData, text, settingType, i); error != noErr) return error;
-    const Setting setting = parse({*text, static_cast<std::size_t>(QRMemGetHandleSize(text))});
+    const Setting setting = parse(bytesIn(text));
     if (setting.key.empty() || !matches(setting.key)) continue;
     if (value) *value = setting.value;
     *index = i;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "host/drop_error.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 
@@ -17,9 +18,8 @@ std::vector<ComponentPropertyInfo> listProperties(ComponentInstance component) {
   const std::int32_t error = GetComponentPropertyAsType(component, 0, 'pnfo', 'list', 'hndl', sizeof handle,
                                                         &handle, nullptr, nullptr, 0);
   const OwnedHandle list(error == noErr ? handle : nullptr);
-  if (!list) return {};
-  const auto* first = reinterpret_cast<const ComponentPropertyInfo*>(*list);
-  return {first, first + static_cast<std::size_t>(QRMemGetHandleSize(list)) / sizeof *first};
+  const auto all = rowsIn<const ComponentPropertyInfo>(list);
+  return {all.begin(), all.end()};
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <span>
 
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "output/sound_descriptions.h"
 
@@ -13,7 +14,7 @@ template <typename Use>
 void forEachSetting(Handle settings, Use use) {
   if (!settings || !*settings) return;
   const HandleLock lock(settings);
-  std::span<const char> left(*settings, static_cast<std::size_t>(QRMemGetHandleSize(settings)));
+  std::span<const char> left = bytesIn(settings);
   while (left.size() >= sizeof(SoundAtom)) {
     SoundAtom head;
     std::memcpy(static_cast<void*>(&head), left.data(), sizeof head);

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "host/drop_error.h"
+#include "host/handle_contents.h"
 
 namespace {
 
@@ -73,7 +74,7 @@ OSErr takeOver(KMAtomContainer container) {
   if (error != noErr) return error;
   const KMSNoProxyPref head{isDirect ? 1u : 0u, 0};
   std::string setting(reinterpret_cast<const char*>(&head), sizeof head);
-  setting.append(*Handle{list} ? *Handle{list} : "", static_cast<std::size_t>(QRMemGetHandleSize(list)));
+  setting += bytesIn(list);
   if (setting.size() == sizeof head || setting.back()) setting += '\0';
   return KMSetAtomData_priv(container, find(container, 'nopr'), static_cast<std::int32_t>(setting.size()),
                             setting.data());

@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "host/handle_contents.h"
 #include "host/internet.h"
 #include "host/pascal_text.h"
 #include "kinemo/streaming.h"
@@ -36,21 +37,17 @@ OSType keychainProtocol(OSType kind) {
   return kind == 'rtsp' ? 'rtsx' : kind == 'sock' ? 'sox ' : kind == 'http' ? 'htpx' : 0;
 }
 
-std::string_view contents(Handle handle) {
-  return {*handle ? *handle : "", static_cast<std::size_t>(QRMemGetHandleSize(handle))};
-}
-
 // The keychain speaks UTF-8.
 OSErr toKeychain(ConstStr255Param text, std::string* converted) {
   OwnedHandle utf8;
   const OSErr error = KMSConvertBufferToUTF8(text + 1, text[0], utf8.out());
-  if (error == noErr) *converted = contents(utf8);
+  if (error == noErr) *converted = bytesIn(utf8);
   return error;
 }
 OSErr fromKeychain(const std::string& text, Str255 converted) {
   OwnedHandle own;
   const OSErr error = KMSConvertUTF8ToBuffer(text.data(), static_cast<std::uint32_t>(text.size()), own.out());
-  if (error == noErr) copyText(contents(own), converted);
+  if (error == noErr) copyText(bytesIn(own), converted);
   return error;
 }
 
@@ -188,7 +185,7 @@ bool KMSSURLNeedsNoProxy(const char* url, std::uint32_t flags) {
     const std::string_view host(start, static_cast<std::size_t>(length));
     const OwnedHandle setting(QRMemNewHandle(0));
     if (host.empty() || KMSPrefsGetNoProxyURLs(setting) != noErr) return false;
-    std::string_view list = contents(setting).substr(sizeof(KMSNoProxyPref));
+    std::string_view list = bytesIn(setting).substr(sizeof(KMSNoProxyPref));
     list = list.substr(0, list.find('\0'));
     while (!list.empty()) {
       const std::size_t comma = std::min(list.find(','), list.size());

@@ -6,6 +6,7 @@
 
 #include "host/clock.h"
 #include "host/events.h"
+#include "host/handle_contents.h"
 #include "host/launching.h"
 #include "host/testing/clock.h"
 #include "kinemo/library.h"
@@ -20,7 +21,7 @@ std::string calls;
 
 OSErr note(const char* what, OSType kind, Word parameter) {
   calls += what;
-  if (kind == 'hndl') calls += textOf(parameter.to<Handle>());
+  if (kind == 'hndl') calls += bytesIn(parameter.to<Handle>());
   if (kind == 'pntr') calls += std::string(parameter.to<const char*>() + 4, 1);
   calls += ' ';
   return noErr;
@@ -123,10 +124,10 @@ TEST_F(DeferredActions, TheUpdaterFindsFilesAgain) {
   ASSERT_NE(operation(left), 0);
   OwnedHandle found;
   EXPECT_EQ(getDeferredFiles(left.container(), operation(left), found.out()), noErr);
-  EXPECT_EQ(textOf(Handle{found}), textOf(Handle{files}));
+  EXPECT_EQ(bytesIn(found), bytesIn(files));
   // Operations of other programs have no aliases.
   KMRemoveAtom(left.container(), KMFindChildByID(left.container(), operation(left), 'alis', 1, nullptr));
   found.reset();
   EXPECT_EQ(getDeferredFiles(left.container(), operation(left), found.out()), noErr);
-  EXPECT_EQ(textOf(Handle{found}), textOf(Handle{files}));
+  EXPECT_EQ(bytesIn(found), bytesIn(files));
 }

@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "host/components.h"
+#include "host/handle_contents.h"
 #include "host/pascal_text.h"
 #include "host/resources.h"
 #include "kinemo/calls/install_action.h"
@@ -41,7 +42,7 @@ OSErr installPackage(std::string* installedPath) {
   if (result == noErr && installedPath) {
     OwnedHandle path;
     EXPECT_EQ(InstallActionGetInfo(action, 'exnp', path.out()), noErr);
-    *installedPath = textOf(Handle{path});
+    *installedPath = bytesIn(path);
   }
   FSClose(file);
   return static_cast<OSErr>(result);

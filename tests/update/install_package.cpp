@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "host/clock.h"
+#include "host/handle_contents.h"
 #include "host/system.h"
 #include "host/testing/clock.h"
 #include "kinemo/error_numbers.h"
@@ -32,7 +33,7 @@ class InstallPackage : public testing::Test {
     OwnedHandle text, url;
     EXPECT_EQ(makeTextHandle(data, text.out()), noErr);
     EXPECT_EQ(KMInstallGetURL(kind, text, url.out()), noErr);
-    const std::string all(textOf(Handle{url}));
+    const std::string all(bytesIn(url));
     return all.substr(all.find('?') + 1);
   }
 
@@ -110,7 +111,7 @@ TEST_F(InstallPackage, ATextIsWhole) {
   EXPECT_EQ(finish(package), noErr);
   EXPECT_NE(KMInstallGetConnectionStartTime(package), 0u);
   ASSERT_EQ(KMInstallGetPackageData(package, data.out()), noErr);
-  EXPECT_EQ(textOf(Handle{data}), text);
+  EXPECT_EQ(bytesIn(data), text);
   EXPECT_EQ(temporaryFiles(), 1);
   package.reset();
   EXPECT_EQ(temporaryFiles(), 0);
@@ -190,6 +191,6 @@ TEST_F(InstallPackage, FailsWithTheServerAndCanTryAgain) {
     EXPECT_EQ(KMInstallRetry(package), noErr);
     EXPECT_EQ(finish(package), noErr) << each.what;
     ASSERT_EQ(KMInstallGetPackageData(package, data.out()), noErr) << each.what;
-    EXPECT_EQ(textOf(Handle{data}), text) << each.what;
+    EXPECT_EQ(bytesIn(data), text) << each.what;
   }
 }

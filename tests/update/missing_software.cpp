@@ -12,6 +12,7 @@
 #include "host/gardis.h"
 #include "host/grevel.h"
 #include "host/grevel/worlds.h"
+#include "host/handle_contents.h"
 #include "host/launching.h"
 #include "host/testing/clock.h"
 #include "host/testing/input.h"
@@ -356,7 +357,7 @@ class SoftwareFromServer : public testing::Test {
     Handle names = nullptr;
     EXPECT_EQ(KMReportMissingSoftware(&names, &request, 'gmpl', requestBySelector), noErr);
     if (!names) return "none";
-    const std::string text(textOf(names));
+    const std::string text(bytesIn(names));
     const OSErr error = KMReportMissingSoftware(names, &request, 'inpl', requestBySelector);
     DisposeHandle(names);
     return text + " " + std::to_string(error);
@@ -447,7 +448,7 @@ TEST_F(SoftwareFromServer, ALongListIsReadInItsTime) {
     EXPECT_EQ(KMReportMissingSoftware(&names, nullptr, 'gmpl', requestBySelector), noErr);
     constexpr std::clock_t seconds = 20;
     EXPECT_LT(std::clock() - start, seconds * CLOCKS_PER_SEC);
-    const std::string text(textOf(names));
+    const std::string text(bytesIn(names));
     if (names) DisposeHandle(names);
     return text;
   });

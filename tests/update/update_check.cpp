@@ -8,6 +8,7 @@
 #include "host/controls.h"
 #include "host/dialogs.h"
 #include "host/events.h"
+#include "host/handle_contents.h"
 #include "host/launching.h"
 #include "host/testing/input.h"
 #include "kinemo/kinemo.h"
@@ -163,8 +164,7 @@ TEST(UpdateQueries, GoToAddressesThatHaveAQueryAlready) {
   OwnedHandle question, url;
   EXPECT_EQ(makeTextHandle("full", question.out()), noErr);
   ASSERT_EQ(KMInstallGetURL('news', question, url.out()), noErr);
-  EXPECT_TRUE(textOf(Handle{url}).starts_with("https://vendor.example/get?id=7&os=haldenos&"))
-      << textOf(Handle{url});
+  EXPECT_TRUE(bytesIn(url).starts_with("https://vendor.example/get?id=7&os=haldenos&")) << bytesIn(url);
   ExitMovies();
 }
 

@@ -3,7 +3,7 @@
 #include "host/controls.h"
 #include "host/counting.h"
 #include "host/grevel.h"
-#include "update/texts.h"
+#include "host/pascal_text.h"
 
 namespace {
 
@@ -13,7 +13,7 @@ std::string wordsOf(DialogRef dialog) {
   Str255 text{};
   ControlRef control = nullptr;
   if (GetDialogItemAsControl(dialog, firstButton, &control) == noErr) GetControlTitle(control, text);
-  std::string words(textOf(text));
+  std::string words(charactersOf(text));
   for (const std::int16_t i : upTo(CountDITL(dialog))) {
     std::int16_t kind = 0;
     Rect place;
@@ -21,7 +21,7 @@ std::string wordsOf(DialogRef dialog) {
     if ((kind & ~disabledItem) != staticTextItem || GetDialogItemAsControl(dialog, i, &control) != noErr)
       continue;
     GetDialogItemText(control, text);
-    words += ": " + std::string(textOf(text));
+    words += ": " + std::string(charactersOf(text));
   }
   return words;
 }

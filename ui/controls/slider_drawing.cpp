@@ -8,6 +8,7 @@
 #include "foundation/resource_file.h"
 #include "host/drop_error.h"
 #include "host/grevel/screen_pixels.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "host/text.h"
 #include "kinemo/dialog_items.h"
@@ -63,10 +64,7 @@ std::string_view forEachLabel(std::string_view bytes, Function isEnough) {
   return bytes;
 }
 
-std::string_view labelsOf(const DialogControlData& data) {
-  if (!data.labels) return {};
-  return {*data.labels, static_cast<std::size_t>(QRMemGetHandleSize(data.labels))};
-}
+std::string_view labelsOf(const DialogControlData& data) { return bytesIn(data.labels); }
 
 bool needsLabels(const SliderCall& slider) {
   const std::string_view all = labelsOf(*slider.data);

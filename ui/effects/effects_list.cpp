@@ -10,6 +10,7 @@
 #include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/fixed.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "host/resources.h"
 #include "host/text.h"
@@ -41,7 +42,7 @@ OSErr read(Component component, EffectCacheEntry* entry) {
   if (error != noErr) return error;
   if (!bytes) return paramErr;
   *entry = {component, info.subtype, info.manufacturer, fixedOne, 0, 'misc', 'misc', {}};
-  return readEffectDescription({*Handle{bytes}, static_cast<std::size_t>(QRMemGetHandleSize(bytes))}, entry);
+  return readEffectDescription(bytesIn(bytes), entry);
 }
 
 struct ListedEffect {

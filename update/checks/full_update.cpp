@@ -1,6 +1,7 @@
 // The server's list of packages, and installing all that is newer there.
 #include "host/clock.h"
 #include "host/drop_error.h"
+#include "host/handle_contents.h"
 #include "kinemo/error_numbers.h"
 #include "update/checks/check_preferences.h"
 #include "update/dialogs/dialogs.h"
@@ -75,7 +76,7 @@ OSErr getList(Handle* text, Request* request, std::uint32_t flags) {
   error = waitForList(&packages, flags);
   if (error != noErr) return error;
   error = KMInstallGetPackageData(package, text);
-  if (error == noErr && isPageForPeople(textOf(*text))) {
+  if (error == noErr && isPageForPeople(bytesIn(*text))) {
     QRMemDisposeHandle(std::exchange(*text, nullptr));
     error = transferFailed;
   }
@@ -108,7 +109,7 @@ OSErr update(bool* dontNotify, Request* request) {
   OwnedContainer packages;
   OSErr error = getUpdateXML(list.out(), nullptr, 0);
   if (error != noErr || !Handle{list}) return error;
-  error = getPackageTagsAsAtomContainer(textOf(Handle{list}), packages.out());
+  error = getPackageTagsAsAtomContainer(bytesIn(list), packages.out());
   if (error != noErr) return error;
   bool own = userWantsNoNews();
   if (!dontNotify) dontNotify = &own;

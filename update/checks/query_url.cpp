@@ -3,6 +3,7 @@
 
 #include "foundation/preferences.h"
 #include "host/drop_error.h"
+#include "host/handle_contents.h"
 #include "host/system.h"
 #include "update/installing/install_package.h"
 #include "update/log.h"
@@ -22,7 +23,7 @@ std::string preferenceParameter(KMAtomType type, std::string_view name) {
   const KMAtom atom = preference.atom();
   const OwnedHandle data(QRMemNewHandle(0));
   if (!atom || !data || KMCopyAtomDataToHandle_priv(preference.container(), atom, data) != noErr) return {};
-  return std::string(name) + percentEncoded(textOf(Handle{data}));
+  return std::string(name) + percentEncoded(bytesIn(data));
 }
 
 std::string systemParameters() {
@@ -56,7 +57,7 @@ std::string kindParameter(OSType kind, std::string_view data) {
 OSErr buildURL(OSType kind, Handle data, Handle* url) {
   std::string text;
   if (kind == 'url ') {
-    text = textOf(data);
+    text = bytesIn(data);
   } else {
     text = libraryText('url ', serverResource);
     while (!text.empty() && (text.back() == '\0' || text.back() == '\n')) text.pop_back();
@@ -86,7 +87,7 @@ OSErr buildURL(OSType kind, Handle data, Handle* url) {
     text += once;
     dropError("the server is told once more", SetKinemoPreference_priv('inio', nullptr));
   }
-  text += kindParameter(kind, textOf(data));
+  text += kindParameter(kind, bytesIn(data));
   const OSErr error = makeTextHandle(text, url);
   if (error == noErr) {
     UpdateLogFilePrintf("\tFull CGI URL: (%H)\n", *url);

@@ -1,6 +1,7 @@
 // The end of an installation.
 #include "foundation/app_globals.h"
 #include "host/descriptors.h"
+#include "host/handle_contents.h"
 #include "kinemo/missing_software.h"
 #include "update/dialogs/dialogs.h"
 #include "update/installing/installation.h"
@@ -69,8 +70,7 @@ std::u16string readText(const Text& text) {
     OwnedHandle own;
     const ComponentResult result =
         application->dialogTextProc('dstr', text.entry, 0, &value, own.out(), application->dialogTextRefCon);
-    if (result == noErr && !textOf(Handle{own}).empty())
-      return unitsOf(textOf(Handle{own}).substr(0, 255), encodingRoman);
+    if (result == noErr && !bytesIn(own).empty()) return unitsOf(bytesIn(own).substr(0, 255), encodingRoman);
   }
   return updateText(text.list, text.entry);
 }

@@ -106,7 +106,7 @@ std::int16_t ServiceDialog::runWithOwnLoop(std::int16_t cancelItem, std::int16_t
 std::u16string updateText(std::int16_t list, std::int16_t index) {
   Str255 text{};
   dropError("without its text a button works too", KMGetDorvikIndString_priv(list, index, 0, text));
-  return unitsOf(textOf(text), encodingRoman);
+  return unitsOf(charactersOf(text), encodingRoman);
 }
 
 void setReplacements(std::string_view name, OSErr error) {

@@ -8,6 +8,7 @@
 #include "host/counting.h"
 #include "host/drop_error.h"
 #include "host/gardis.h"
+#include "host/handle_contents.h"
 #include "host/pascal_text.h"
 #include "kinemo/error_numbers.h"
 #include "update/deferred_actions.h"
@@ -103,7 +104,7 @@ class InstallRun {
       FSSpec file{};
       std::memcpy(&file, text.data(), std::min(text.size(), sizeof file));
       UpdateLogFilePrintf("\tFileSpec name '%P'\n", file.name);
-      if (name.empty()) name = textOf(file.name);
+      if (name.empty()) name = charactersOf(file.name);
     } else {
       UpdateLogFilePrintf("\tURL '%H'\n", Handle{source});
     }
@@ -343,11 +344,11 @@ OSErr installThesePackages(Handle names, Request* request) {
     OwnedContainer all, wanted;
     OSErr error = getUpdateXML(list.out(), request, 0);
     if (error != noErr || !Handle{list}) return error;
-    error = getPackageTagsAsAtomContainer(textOf(Handle{list}), all.out());
+    error = getPackageTagsAsAtomContainer(bytesIn(list), all.out());
     if (error != noErr) return error;
     const AtomView view(all);
     AtomWriter found;
-    const std::string given(textOf(names));
+    const std::string given(bytesIn(names));
     for (std::string_view rest = given; !rest.empty();) {
       Str255 name;
       copyText(rest.substr(1, static_cast<unsigned char>(rest[0])), name);

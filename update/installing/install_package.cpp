@@ -9,6 +9,7 @@
 #include "host/aliases.h"
 #include "host/clock.h"
 #include "host/drop_error.h"
+#include "host/handle_contents.h"
 #include "host/pascal_text.h"
 #include "kinemo/callbacks.h"
 #include "kinemo/calls/data_handler.h"
@@ -90,7 +91,7 @@ void deleteTemporaryFile(KMInstallPackage* package) {
 // --- The steps
 
 OSErr findContentType(KMInstallPackage* package) {
-  const std::string_view url = textOf(Handle{package->url});
+  const std::string_view url = bytesIn(package->url);
   const auto urlHas = [&](std::string_view part) { return findIgnoringCase(url, part) != url.npos; };
   if (urlHas(".pkg?") || urlHas(".kup?")) {
     package->contentType = 'pckg';
@@ -102,7 +103,7 @@ OSErr findContentType(KMInstallPackage* package) {
       return error;
     const auto* const found =
         std::find_if(std::begin(contentTypes), std::end(contentTypes),
-                     [&](const auto& each) { return equalsIgnoringCase(each.mimeType, textOf(name)); });
+                     [&](const auto& each) { return equalsIgnoringCase(each.mimeType, charactersOf(name)); });
     // Most servers have no type for packages. Only those are announced with a checksum.
     package->contentType = found != std::end(contentTypes)     ? found->type
                            : package->expectedChecksum.empty() ? unknownType
@@ -339,7 +340,7 @@ OSErr KMInstallNewPackage(OSType kind, Handle data, std::uint32_t flags, KMInsta
   if (kind == 'spec') {
     package->contentType = 'pckg';
     package->typeIsKnown = true;
-    if (textOf(data).size() < sizeof package->file) {
+    if (bytesIn(data).size() < sizeof package->file) {
       error = paramErr;
     } else {
       std::memcpy(&package->file, *data, sizeof package->file);
@@ -434,7 +435,7 @@ OSErr KMInstallGetPackageData(KMInstallPackage* package, Handle* text) {
   if (!package->sizeIsKnown) return statusOr(package, dataStillArriving);
   if (hasAll(*package)) dropError("the package keeps its error", KMInstallTask(package));
   if (package->status != noErr) return package->status;
-  return hasAll(*package) ? makeTextHandle(textOf(Handle{package->buffer}), text) : dataStillArriving;
+  return hasAll(*package) ? makeTextHandle(bytesIn(package->buffer), text) : dataStillArriving;
 }
 
 void KMInstallSetExpectedCheckSum(KMInstallPackage* package, std::string_view checksum) {

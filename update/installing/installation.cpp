@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <vector>
 
+#include "host/handle_contents.h"
 #include "host/launching.h"
 #include "host/pascal_text.h"
 #include "kinemo/calls/install_action.h"
@@ -90,8 +91,8 @@ OSErr addToScript(ComponentInstance action, bool isProgram, Script* script) {
   OwnedHandle path;
   const auto error = static_cast<OSErr>(InstallActionGetInfo(action, 'exnp', path.out()));
   if (error != noErr) return error;
-  if (textOf(Handle{path}).empty()) return fnfErr;
-  script->emplace_back(textOf(Handle{path}));
+  if (bytesIn(path).empty()) return fnfErr;
+  script->emplace_back(bytesIn(path));
   if (!isProgram) return noErr;
   std::error_code failed;
   using std::filesystem::perms;
@@ -186,7 +187,7 @@ OSErr getPart(KMAtomContainer container, KMAtom license, KMAtomType type, std::s
   if (!atom) return licensePartMissing;
   if (!data) return memFullErr;
   const OSErr error = KMCopyAtomDataToHandle_priv(container, atom, data);
-  if (error == noErr) *text = textOf(Handle{data});
+  if (error == noErr) *text = bytesIn(data);
   return error;
 }
 OSErr getPart(KMAtomContainer container, KMAtom license, KMAtomType type, std::uint32_t* value) {

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "host/pascal_text.h"
 #include "update/log.h"
@@ -77,7 +78,7 @@ constexpr char nothing[] = "[NULL]";
 
 std::string handleText(Handle handle) {
   if (!handle || !*handle) return nothing;
-  return {*handle, static_cast<std::size_t>(QRMemGetHandleSize(handle))};
+  return std::string(bytesIn(handle));
 }
 
 // Digits, or "*" for the next argument.

@@ -4,6 +4,7 @@
 
 #include "host/counting.h"
 #include "host/drop_error.h"
+#include "host/handle_contents.h"
 #include "update/packages/package_list.h"
 #include "update/texts.h"
 
@@ -68,7 +69,7 @@ OSErr addMissingItem(KMAtomContainer list, KMAtom parent, const MissingItem& ite
   add('ldat', &storedDate, sizeof storedDate);
   if (message) {
     const HandleLock lock(message);
-    add('msg ', *message, textOf(message).size());
+    add('msg ', *message, bytesIn(message).size());
   }
   if (error != noErr && atom) dropError("it was just made", KMRemoveAtom_priv(list, atom));
   return error;

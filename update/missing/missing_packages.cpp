@@ -5,6 +5,7 @@
 #include "foundation/atom_writer.h"
 #include "host/clock.h"
 #include "host/counting.h"
+#include "host/handle_contents.h"
 #include "host/pascal_text.h"
 #include "host/text.h"
 #include "update/dialogs/dialogs.h"
@@ -90,11 +91,11 @@ struct FoundPackages {
 OSErr addAnswer(KMInstallPackage* package, FoundPackages* all) {
   OwnedHandle text;
   OwnedContainer found;
-  if (KMInstallGetPackageData(package, text.out()) != noErr || isPageForPeople(textOf(Handle{text}))) {
+  if (KMInstallGetPackageData(package, text.out()) != noErr || isPageForPeople(bytesIn(text))) {
     ++all->unanswered;  // the others count all the same
     return noErr;
   }
-  OSErr error = getPackageTagsAsAtomContainer(textOf(Handle{text}), found.out());
+  OSErr error = getPackageTagsAsAtomContainer(bytesIn(text), found.out());
   const KMAtom first = error == noErr ? KMFindChildByIndex_priv(found, rootAtom, 'pckg', 1, nullptr) : 0;
   const Big<std::int32_t> missing = KMInstallGetPackageRefCon(package);
   if (first && missing != 0)

@@ -6,6 +6,7 @@
 #include "foundation/app_globals.h"
 #include "host/clock.h"
 #include "host/drop_error.h"
+#include "host/handle_contents.h"
 #include "kinemo/threads.h"
 #include "ui/interaction.h"
 #include "update/deferred_actions.h"
@@ -46,7 +47,7 @@ OSErr describePlaceholder(Component component, StoredDescription* description, H
   if (own.flags & componentIsMissingSoftware) {
     OwnedHandle resource;
     if (GetComponentPublicResource(component, 'mdsc', 1, resource.out()) == noErr)
-      *description = readDescription(textOf(Handle{resource}));
+      *description = readDescription(bytesIn(resource));
     if (!*message) GetComponentPublicResource(component, 'mtxt', 1, message);
   }
   description->manufacturer = description->flags = description->flagsMask = 0;
@@ -57,7 +58,7 @@ OSErr describePlaceholder(Component component, StoredDescription* description, H
 void reportNeedsOf(Component component) {
   OwnedHandle resource;
   if (GetComponentPublicResource(component, 'thnd', 1, resource.out()) != noErr) return;
-  std::string_view bytes = textOf(Handle{resource});
+  std::string_view bytes = bytesIn(resource);
   Big<std::uint32_t> count;
   if (bytes.size() < sizeof count) return;
   std::memcpy(&count, bytes.data(), sizeof count);
@@ -147,7 +148,7 @@ OSErr installDeferredFiles(KMAtomContainer container, KMAtom operation, Request*
   OSErr error = getDeferredFiles(container, operation, files.out());
   if (error != noErr) return error;
   error = installFileList(files, request);
-  std::string_view all = textOf(Handle{files});
+  std::string_view all = bytesIn(files);
   for (; all.size() >= sizeof(FSSpec); all.remove_prefix(sizeof(FSSpec))) {
     FSSpec file;
     std::memcpy(&file, all.data(), sizeof file);

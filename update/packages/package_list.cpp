@@ -1,6 +1,7 @@
 #include "update/packages/package_list.h"
 
 #include "foundation/atom_writer.h"
+#include "host/handle_contents.h"
 #include "host/pascal_text.h"
 #include "host/text.h"
 #include "update/texts.h"
@@ -128,7 +129,7 @@ OSErr getPackageFSSpecAsAtomContainer(Handle specs, KMAtomContainer* packages) {
   return withoutExceptions([&] {
     AtomWriter atoms;
     KMAtomID id = 0;
-    const std::string_view all = textOf(specs);
+    const std::string_view all = bytesIn(specs);
     for (std::size_t place = 0; place + sizeof(FSSpec) <= all.size(); place += sizeof(FSSpec)) {
       atoms.begin('pckg', ++id);
       atoms.leaf('spec', 1, all.data() + place, sizeof(FSSpec));

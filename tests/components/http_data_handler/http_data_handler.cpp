@@ -20,7 +20,6 @@
 #include "tests/support/server.h"
 #include "tests/support/sound_movie.h"
 #include "tests/update/vendor.h"
-#include "update/texts.h"
 
 namespace {
 
@@ -61,9 +60,9 @@ TEST_F(HTTPData, ArrivesWhileItIsRead) {
   EXPECT_EQ(available, 500);
   Str255 text{};
   EXPECT_EQ(DataHGetMIMEType(handler, text), noErr);
-  EXPECT_EQ(textOf(text), "video/x");
+  EXPECT_EQ(charactersOf(text), "video/x");
   EXPECT_EQ(DataHGetFileName(handler, text), noErr);
-  EXPECT_EQ(textOf(text), "a clip.mov");
+  EXPECT_EQ(charactersOf(text), "a clip.mov");
 
   // What is not there yet waits, and keeps nobody.
   Done done;

@@ -8,6 +8,7 @@
 
 #include "host/clock.h"
 #include "host/drop_error.h"
+#include "host/handle_contents.h"
 #include "host/system.h"
 #include "host/testing/clock.h"
 #include "kinemo/calls/data_handler.h"
@@ -89,7 +90,7 @@ class ImpoliteServers : public testing::Test {
         std::this_thread::yield();
       }
       if (error == noErr) error = KMInstallGetPackageData(package, data.out());
-      return error == noErr ? std::string(textOf(Handle{data})) : std::to_string(error);
+      return error == noErr ? std::string(bytesIn(data)) : std::to_string(error);
     });
   }
   std::string openFilm(const std::string& path) {
