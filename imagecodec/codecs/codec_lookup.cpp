@@ -1,9 +1,11 @@
 // Finding and opening codecs.
 #include "imagecodec/codec_lookup.h"
 
+#include "host/handle_contents.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/extensions.h"
 #include "kinemo/errors.h"
+#include "kinemo/own_plug_ins/codec_abilities.h"
 
 namespace {
 
@@ -87,6 +89,13 @@ ComponentInstance OpenCodecComponent(Component codec, OSType codecType, bool isC
   if (*opened) return instance;
   if (*error != componentNotThreadSafeErr) *error = codecNotOpened;
   return nullptr;
+}
+
+std::vector<OSType> formatsListedBy(Component codec) {
+  OwnedHandle list;
+  if (GetComponentPublicResource(codec, codecFormats, 1, list.out()) != noErr) return {};
+  const auto formats = rowsIn<const Big<OSType>>(list);
+  return {formats.begin(), formats.end()};
 }
 
 bool isAnyDecompressorAvailable(ImageDescriptionHandle description) {

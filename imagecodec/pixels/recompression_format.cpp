@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "host/errors.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "host/system.h"
 #include "imagecodec/codec_lookup.h"
@@ -63,8 +64,8 @@ OSErr getFormats(Component codec, std::optional<Formats>* formats) {
   const OSErr error = GetComponentPublicResource(codec, codecFormats, 1, resource.out());
   formats->reset();
   if (error != noErr) return error == resNotFound ? noErr : error;
-  const auto* first = reinterpret_cast<const Big<OSType>*>(*Handle{resource});
-  formats->emplace(first, first + QRMemGetHandleSize(resource) / Size{sizeof(OSType)});
+  const auto listed = rowsIn<const Big<OSType>>(resource);
+  formats->emplace(listed.begin(), listed.end());
   return noErr;
 }
 

@@ -1,6 +1,7 @@
 #include "imagesequence/chain/abilities.h"
 
 #include <algorithm>
+#include <span>
 
 #include "foundation/mutexes.h"
 #include "foundation/resource_file.h"
@@ -48,122 +49,83 @@ class Atoms {
   bool isBroken_ = false;
 };
 
-std::uint32_t wordAt(std::string_view data, std::size_t index) {
-  return reinterpret_cast<const Big<std::uint32_t>*>(data.data())[index];
-}
+using Words = std::span<const Big<std::uint32_t>>;
 
-std::vector<OSType> wordsFrom(std::string_view data, std::size_t first) {
-  std::vector<OSType> words;
-  for (std::size_t i = first; i < data.size() / 4; ++i) words.push_back(wordAt(data, i));
-  return words;
-}
+std::vector<OSType> listOf(Words words) { return {words.begin(), words.end()}; }
 
-bool readCosts(std::string_view data, CodecAbilities* way) {
-  CostModel model;
-  for (std::size_t i = 0; i < std::size(model.coefficients); ++i) {
-    model.coefficients[i] = static_cast<std::int32_t>(wordAt(data, i));
-    if (model.coefficients[i] < 0) return false;
-  }
-  model.processor = wordAt(data, std::size(model.coefficients));
-  way->costs.push_back(model);
+template <auto field>
+bool readNumber(Words words, CodecAbilities& way) {
+  way.*field = +words[0];
+  return true;
+}
+template <auto field>
+bool readFlag(Words words, CodecAbilities& way) {
+  way.*field = words[0] & 1;
   return true;
 }
 
-// How many words a leaf must have at least; 0 for one that nobody knows.
-std::size_t leastWords(OSType leaf) {
-  switch (leaf) {
-    case wayFrom:
-    case wayMatrices:
-    case wayClip:
-    case wayMasks:
-    case wayExtracts:
-    case wayRequirements:
-    case wayIsForPreferred:
-    case wayShowsOverlay:
-    case wayFields:
-    case wayDithering:
-    case wayIsIndirect:
-    case wayTakesAnyBit:
-    case wayWritesColors:
-    case wayIsFreeOnScreen:
-      return 1;
-    case wayAccuracy:
-    case waySizes:
-      return 2;
-    case wayCosts:
-      return 10;
-    default:
-      return 0;
+bool readCosts(Words words, CodecAbilities& way) {
+  CostModel model;
+  for (std::size_t i = 0; i < std::size(model.coefficients); ++i) {
+    model.coefficients[i] = static_cast<std::int32_t>(+words[i]);
+    if (model.coefficients[i] < 0) return false;
   }
+  model.processor = words[std::size(model.coefficients)];
+  way.costs.push_back(model);
+  return true;
 }
 
-bool readLeaf(OSType leaf, std::string_view data, CodecAbilities* way) {
-  const bool isList = leaf == wayFrom || leaf == wayTo || leaf == wayModes;
-  if (data.size() < leastWords(leaf) * 4 || (isList && data.size() % 4 != 0)) return false;
-  const std::uint32_t value = data.size() < 4 ? 0 : wordAt(data, 0);
-  switch (leaf) {
-    case wayFrom:
-      way->source = value;
-      way->forms = wordsFrom(data, 1);
-      return true;
-    case wayTo:
-      way->formats = wordsFrom(data, 0);
-      return true;
-    case wayMatrices:
-      way->matrices = value;
-      return true;
-    case wayClip:
-      way->clip = static_cast<std::int32_t>(value);
-      return true;
-    case wayMasks:
-      way->masks = value;
-      return true;
-    case wayModes:
-      way->modes = wordsFrom(data, 0);
-      return true;
-    case wayExtracts:
-      way->extracts = value & 1;
-      return true;
-    case wayCosts:
-      return readCosts(data, way);
-    case wayAccuracy:
-      way->leastAccuracy = value;
-      way->mostAccuracy = wordAt(data, 1);
-      return way->leastAccuracy <= way->mostAccuracy && way->mostAccuracy <= 1024;
-    case wayRequirements:
-      way->requirements = value;
-      return true;
-    case wayIsForPreferred:
-      way->isOnlyForPreferred = value & 1;
-      return true;
-    case wayShowsOverlay:
-      way->showsOverlay = value & 1;
-      return true;
-    case waySizes:
-      way->widthMultiple = static_cast<std::int32_t>(value);
-      way->heightMultiple = static_cast<std::int32_t>(wordAt(data, 1));
-      return true;
-    case wayFields:
-      way->fields = value;
-      return true;
-    case wayDithering:
-      way->dithering = value;
-      return true;
-    case wayIsIndirect:
-      way->isIndirect = value & 1;
-      return true;
-    case wayTakesAnyBit:
-      way->takesAnyBit = value & 1;
-      return true;
-    case wayWritesColors:
-      way->writesDestinationColors = value & 1;
-      return true;
-    case wayIsFreeOnScreen:
-      way->costsNothingOnScreen = value & 1;
-      return true;
-    default:
-      return true;
-  }
+struct Leaf {
+  OSType type;
+  std::size_t leastWords;
+  bool (*read)(Words words, CodecAbilities& way);  // false when they make no sense
+  bool isList = false;                             // of whole words
+};
+constexpr Leaf knownLeaves[] = {
+    {wayFrom, 1,
+     [](Words words, CodecAbilities& way) {
+       way.source = words[0];
+       way.forms = listOf(words.subspan(1));
+       return true;
+     },
+     true},
+    {wayTo, 0, [](Words words, CodecAbilities& way) { return way.formats = listOf(words), true; }, true},
+    {wayModes, 0, [](Words words, CodecAbilities& way) { return way.modes = listOf(words), true; }, true},
+    {wayCosts, 10, readCosts},
+    {wayAccuracy, 2,
+     [](Words words, CodecAbilities& way) {
+       way.leastAccuracy = words[0];
+       way.mostAccuracy = words[1];
+       return way.leastAccuracy <= way.mostAccuracy && way.mostAccuracy <= 1024;
+     }},
+    {waySizes, 2,
+     [](Words words, CodecAbilities& way) {
+       way.widthMultiple = static_cast<std::int32_t>(+words[0]);
+       way.heightMultiple = static_cast<std::int32_t>(+words[1]);
+       return true;
+     }},
+    {wayMatrices, 1, readNumber<&CodecAbilities::matrices>},
+    {wayClip, 1, readNumber<&CodecAbilities::clip>},
+    {wayMasks, 1, readNumber<&CodecAbilities::masks>},
+    {wayRequirements, 1, readNumber<&CodecAbilities::requirements>},
+    {wayFields, 1, readNumber<&CodecAbilities::fields>},
+    {wayDithering, 1, readNumber<&CodecAbilities::dithering>},
+    {wayExtracts, 1, readFlag<&CodecAbilities::extracts>},
+    {wayIsForPreferred, 1, readFlag<&CodecAbilities::isOnlyForPreferred>},
+    {wayShowsOverlay, 1, readFlag<&CodecAbilities::showsOverlay>},
+    {wayIsIndirect, 1, readFlag<&CodecAbilities::isIndirect>},
+    {wayTakesAnyBit, 1, readFlag<&CodecAbilities::takesAnyBit>},
+    {wayWritesColors, 1, readFlag<&CodecAbilities::writesDestinationColors>},
+    {wayIsFreeOnScreen, 1, readFlag<&CodecAbilities::costsNothingOnScreen>},
+};
+
+// One that nobody knows is passed over.
+bool readLeaf(OSType type, std::string_view data, CodecAbilities* way) {
+  const Leaf* const leaf = std::ranges::find(knownLeaves, type, &Leaf::type);
+  if (leaf == std::end(knownLeaves)) return true;
+  const Words words(reinterpret_cast<const Big<std::uint32_t>*>(data.data()), data.size() / 4);
+  if (words.size() < leaf->leastWords || (leaf->isList && data.size() % 4 != 0)) return false;
+  return leaf->read(words, *way);
 }
 
 bool readWay(std::string_view bytes, CodecAbilities* way) {

@@ -6,6 +6,7 @@
 
 #include "host/errors.h"
 #include "host/grevel/errors.h"
+#include "host/handle_contents.h"
 #include "host/pixel_formats.h"
 #include "host/system.h"
 #include "imagecodec/image_descriptions.h"
@@ -30,10 +31,7 @@ OSType withGreys(const PixMap& map) {
 Handle copyOf(Handle handle) { return handle && QRMemHandToHand(&handle) == noErr ? handle : nullptr; }
 
 bool isIn(Handle codecs, Component codec) {
-  if (!codecs) return false;
-  const auto* first = reinterpret_cast<const Component*>(*codecs);
-  const auto* end = first + QRMemGetHandleSize(codecs) / Size{sizeof(Component)};
-  return std::find(first, end, codec) != end;
+  return std::ranges::count(rowsIn<const Component>(codecs), codec) > 0;
 }
 
 bool beginsWithinByte(const Rect& rect, const PixMap& pixels) {
@@ -267,6 +265,41 @@ OSErr ChainSearch::replaceMatrix(const MatrixRecord& matrix) {
   return noErr;
 }
 
+OSErr ChainSearch::copyClip(const ChainStep& step, OwnedRgn* copy) const {
+  copy->reset();
+  RgnHandle clip = nullptr;
+  if (step.clipMode == ClipMode::search) clip = wish_.clip;
+  if (step.clipMode == ClipMode::own) {
+    for (const ChainStep* each = &step; each && !clip; each = each->previous) clip = each->ownClip.get();
+    if (!clip) clip = destinationRgn_.get();
+  }
+  if (!clip && step.clipMode != ClipMode::open) return noErr;
+  copy->reset(NewRgn());
+  if (!*copy) return memFullErr;
+  if (!clip) {
+    constexpr Rect everywhere{-32000, -32000, 32000, 32000};
+    RectRgn(copy->get(), &everywhere);
+    return noErr;
+  }
+  CopyRgn(clip, copy->get());
+  return GVError();
+}
+
+OSErr ChainSearch::copyColors(const ChainStep& step, OwnedHandle* copy) const {
+  copy->reset();
+  if (!isIndexed(step.format)) return noErr;
+  CTabHandle colors = nullptr;
+  if (step.colors == ColorRelation::source) {
+    if (const OSErr error = GetImageDescriptionCTable(wish_.description, &colors)) return error;
+  } else if (step.colors == ColorRelation::destination && pixels_.colorTable) {
+    colors = reinterpret_cast<CTabHandle>(copyOf(destinationColors_));
+  } else {
+    colors = GetCTable(static_cast<std::int16_t>(step.format));
+  }
+  copy->reset(reinterpret_cast<Handle>(colors));
+  return colors ? noErr : OSErr{memFullErr};
+}
+
 OSErr ChainSearch::getStep(const ChainStep* chain, int number, ChainStage* stage) const {
   const ChainStep* const step = stepOf(chain, number);
   if (!step) return paramErr;
@@ -289,43 +322,7 @@ OSErr ChainSearch::getStep(const ChainStep* chain, int number, ChainStage* stage
     OffsetRect(&stage->destination, movedX, movedY);
   }
 
-  stage->clip.reset();
-  RgnHandle clip = nullptr;
-  constexpr Rect everywhere{-32000, -32000, 32000, 32000};
-  switch (step->clipMode) {
-    case ClipMode::none:
-      break;
-    case ClipMode::open:
-      stage->clip.reset(NewRgn());
-      if (!stage->clip) return memFullErr;
-      RectRgn(stage->clip.get(), &everywhere);
-      break;
-    case ClipMode::search:
-      clip = wish_.clip;
-      break;
-    case ClipMode::own:
-      for (const ChainStep* each = step; each && !clip; each = each->previous) clip = each->ownClip.get();
-      if (!clip) clip = destinationRgn_.get();
-      break;
-  }
-  if (clip) {
-    stage->clip.reset(NewRgn());
-    if (!stage->clip) return memFullErr;
-    CopyRgn(clip, stage->clip.get());
-    if (GVError() != noErr) return GVError();
-    if (isMoved && step->clipMode == ClipMode::own) OffsetRgn(stage->clip.get(), movedX, movedY);
-  }
-
-  stage->colors.reset();
-  if (!isIndexed(step->format)) return noErr;
-  CTabHandle colors = nullptr;
-  if (step->colors == ColorRelation::source) {
-    if (const OSErr error = GetImageDescriptionCTable(wish_.description, &colors)) return error;
-  } else if (step->colors == ColorRelation::destination && pixels_.colorTable) {
-    colors = reinterpret_cast<CTabHandle>(copyOf(destinationColors_));
-  } else {
-    colors = GetCTable(static_cast<std::int16_t>(step->format));
-  }
-  stage->colors.reset(reinterpret_cast<Handle>(colors));
-  return colors ? noErr : OSErr{memFullErr};
+  if (const OSErr error = copyClip(*step, &stage->clip)) return error;
+  if (isMoved && step->clipMode == ClipMode::own) OffsetRgn(stage->clip.get(), movedX, movedY);
+  return copyColors(*step, &stage->colors);
 }

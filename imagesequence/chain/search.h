@@ -142,6 +142,8 @@ class ChainSearch {
   bool isRedundant(ChainStep* chain);
   void forgetRoutes(ChainStep* chain);
   void reviveRoutes(ChainStep* chain);
+  [[nodiscard]] OSErr copyClip(const ChainStep& step, OwnedRgn* copy) const;
+  [[nodiscard]] OSErr copyColors(const ChainStep& step, OwnedHandle* copy) const;
 
   ChainWish wish_;
   PixMap pixels_;

@@ -7,7 +7,6 @@
 #include "imagesequence/chain/abilities.h"
 #include "imagesequence/chain/classes.h"
 #include "imagesequence/sequences.h"
-#include "kinemo/own_plug_ins/codec_abilities.h"
 
 namespace {
 
@@ -15,16 +14,6 @@ bool writes(const CodecAbilities& way, OSType format, bool scaling) {
   constexpr std::uint32_t scales = 0x300800;
   return std::find(way.formats.begin(), way.formats.end(), format) != way.formats.end() &&
          (!scaling || (way.matrices && *way.matrices & scales));
-}
-
-// The plain list of formats that some codecs have besides.
-bool lists(Component codec, OSType format) {
-  Handle resource = nullptr;
-  if (GetComponentPublicResource(codec, codecFormats, 1, &resource) != noErr || !resource) return false;
-  const OwnedHandle formats(resource);
-  const auto* first = reinterpret_cast<const Big<OSType>*>(*resource);
-  const auto* end = first + QRMemGetHandleSize(resource) / Size{sizeof *first};
-  return std::find(first, end, format) != end;
 }
 
 }  // namespace
@@ -40,7 +29,8 @@ bool transferCodecAvailable(OSType source, OSType wanted, bool scaling) {
           if (writes(way, wanted, scaling)) return true;
         }
       }
-      if (!scaling && lists(codec, wanted)) return true;
+      // Some codecs have a plain list besides.
+      if (!scaling && std::ranges::count(formatsListedBy(codec), wanted) > 0) return true;
     }
     return false;
   });

@@ -6,6 +6,7 @@
 #include "host/mirel/array.h"
 #include "host/mirel/string.h"
 #include "imagecodec/attachments.h"
+#include "imagecodec/codec_lookup.h"
 #include "imagesession/buffer_attributes.h"
 #include "imagesession/compression/encoder.h"
 #include "imagesession/numbers.h"
@@ -13,7 +14,6 @@
 #include "kinemo/calls/standard.h"
 #include "kinemo/decompression_sessions.h"
 #include "kinemo/errors.h"
-#include "kinemo/own_plug_ins/codec_abilities.h"
 
 namespace {
 
@@ -21,13 +21,11 @@ namespace {
 
 // The formats that it lists, the best first.
 OSErr listFormats(const Encoder& encoder, MRMutableArrayRef formats) {
-  OwnedHandle resource;
-  GetComponentPublicResource(encoder.codec(), codecFormats, 1, resource.out());
-  const std::size_t count =
-      resource ? static_cast<std::size_t>(QRMemGetHandleSize(resource)) / sizeof(OSType) : 0;
-  const auto* const listed = count > 0 ? reinterpret_cast<const Big<OSType>*>(*Handle{resource}) : nullptr;
-  const auto placeOf = [&](OSType format) { return std::find(listed, listed + count, format) - listed; };
-  const auto size = static_cast<std::ptrdiff_t>(count), video = placeOf('2vuy'), exact = placeOf('r408');
+  const std::vector<OSType> listed = formatsListedBy(encoder.codec());
+  const auto placeOf = [&](OSType format) {
+    return static_cast<std::size_t>(std::ranges::find(listed, format) - listed.begin());
+  };
+  const std::size_t size = listed.size(), video = placeOf('2vuy'), exact = placeOf('r408');
   const OSType codec = (*encoder.description())->codec;
   const bool isDV =
       codec == 'dvc ' || codec == 'dvcp' || codec == 'dvpp' || codec == 'dv5n' || codec == 'dv5p';
@@ -37,8 +35,8 @@ OSErr listFormats(const Encoder& encoder, MRMutableArrayRef formats) {
     if (number) MRArrayAppendValue(formats, number);
     return number.get() != nullptr;
   };
-  for (std::ptrdiff_t i = 0; i < size; ++i) {
-    const std::ptrdiff_t from = swaps && i == exact ? video : swaps && i == video ? exact : i;
+  for (std::size_t i = 0; i < size; ++i) {
+    const std::size_t from = swaps && i == exact ? video : swaps && i == video ? exact : i;
     if (!add(listed[from])) return memFullErr;
   }
   return video < size || add(32) ? noErr : memFullErr;

@@ -1,6 +1,7 @@
 // Taking movies down.
 #include "movie/take_down.h"
 
+#include <algorithm>
 #include <cassert>
 
 #include "editing/editing.h"
@@ -10,6 +11,7 @@
 #include "foundation/movie_list.h"
 #include "host/drop_error.h"
 #include "host/grevel/worlds.h"
+#include "host/handle_contents.h"
 #include "host/kept.h"
 #include "host/memory.h"
 #include "host/mirel/object.h"
@@ -41,12 +43,11 @@ namespace {
 void closeImporters(Movie movie) {
   OwnedHandle importers((*movie)->importing.loadingImporters);
   (*movie)->importing.loadingImporters = nullptr;
-  Size count = importers ? QRMemGetHandleSize(importers) / static_cast<Size>(sizeof(LoadingImporter)) : 0;
-  while (count-- > 0) {
-    const LoadingImporter loading = reinterpret_cast<LoadingImporter*>(*importers)[count];
+  const auto all = rowsIn<const LoadingImporter>(importers);
+  std::for_each(all.rbegin(), all.rend(), [](const LoadingImporter& loading) {
     CloseComponent(loading.importer);
     KMIdleManagerClose_priv(loading.idleManager);
-  }
+  });
 }
 
 void endOutput(Movie movie) {

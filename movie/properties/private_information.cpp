@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "foundation/movie_list.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/calls/network_status.h"
@@ -21,13 +22,11 @@ OSErr put(void* answer, T value) {
 
 bool everythingIsImported(const MovieType& movie) {
   constexpr std::int32_t complete = 100000;
-  Handle importers = movie.importing.loadingImporters;
-  const Size count =
-      importers ? QRMemGetHandleSize(importers) / static_cast<Size>(sizeof(LoadingImporter)) : 0;
-  for (Size i = 0; i < count; ++i) {
-    const LoadingImporter loading = reinterpret_cast<LoadingImporter*>(*importers)[i];
+  const Handle importers = movie.importing.loadingImporters;
+  for (std::size_t i = 0; i < rowsIn<LoadingImporter>(importers).size(); ++i) {
     std::int32_t state = 0;
-    if (MovieImportGetLoadState(loading.importer, &state) != noErr || state < complete) return false;
+    const ComponentInstance importer = rowsIn<LoadingImporter>(importers)[i].importer;
+    if (MovieImportGetLoadState(importer, &state) != noErr || state < complete) return false;
   }
   return true;
 }

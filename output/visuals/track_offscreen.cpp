@@ -6,11 +6,11 @@
 
 #include "host/drop_error.h"
 #include "host/memory.h"
+#include "imagecodec/codec_lookup.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/visual_context.h"
 #include "kinemo/image_properties.h"
 #include "kinemo/matrices.h"
-#include "kinemo/own_plug_ins/codec_abilities.h"
 #include "movie/media_samples.h"
 #include "movie/movie_time.h"
 #include "movie/tasking/pass.h"
@@ -60,15 +60,6 @@ std::optional<Point> encodedSize(const std::vector<OwnedHandle>& descriptions) {
   return common;
 }
 
-bool lists(Component codec, OSType format) {
-  Handle formats = nullptr;
-  if (GetComponentPublicResource(codec, codecFormats, 1, &formats) != noErr) return false;
-  const OwnedHandle owned(formats);
-  const auto* const first = reinterpret_cast<const Big<OSType>*>(*formats);
-  const auto* const end = first + QRMemGetHandleSize(formats) / static_cast<Size>(sizeof(OSType));
-  return std::any_of(first, end, [&](Big<OSType> each) { return each == format; });
-}
-
 // Whether such images can be decompressed into pixels of the format.
 bool canBecome(const OwnedHandle& description, OSType format) {
   const OSType type = (*reinterpret_cast<ImageDescriptionHandle>(Handle{description}))->codec;
@@ -76,7 +67,7 @@ bool canBecome(const OwnedHandle& description, OSType format) {
   const ComponentDescription wanted{'imdc', type, 0, 0, componentIsMissingSoftware};
   for (Component codec = FindNextComponent(nullptr, &wanted); codec;
        codec = FindNextComponent(codec, &wanted)) {
-    if (lists(codec, format)) return true;
+    if (std::ranges::count(formatsListedBy(codec), format) > 0) return true;
   }
   return false;
 }

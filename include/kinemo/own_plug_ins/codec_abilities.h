@@ -4,8 +4,9 @@
 #include "host/types.h"
 
 enum CodecResource : OSType {
-  codecWays = 'ccha',     // of a decompressor, for the search for a chain of them: atoms as below
-  codecFormats = 'cpix',  // of a compressor: the formats of pixels that it takes, the best ones first
+  codecWays = 'ccha',  // of a decompressor, for the search for a chain of them: atoms as below
+  codecFormats =
+      'cpix',  // the formats of pixels that a compressor takes, the best first, or a decompressor makes
 };
 
 // The first is a list of atoms of the first kind, each a list of the second kind: one way in which the codec works.
