@@ -9,6 +9,7 @@
 #include "host/grevel/port_state.h"
 #include "kinemo/calls/progress.h"
 #include "kinemo/error_numbers.h"
+#include "movie/procedures.h"
 #include "movie/records.h"
 #include "movie/valid.h"
 

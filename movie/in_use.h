@@ -51,21 +51,6 @@ class MovieInUse {
   bool isRefused_ = false;
 };
 
-// Around a call of a procedure that the program has set for a movie. Callbacks have their own place.
-//
-//   const MovieProcedure call(movie);
-//   if (call.mayRun()) procedure(movie, refCon);
-class MovieProcedure {
- public:
-  explicit MovieProcedure(Movie movie);
-  // False when the movie was disposed of on another thread, whose program may have freed what the procedure uses.
-  bool mayRun() const { return inside_.isInside(); }
-
- private:
-  const MovieInUse inUse_;
-  AtWork inside_;
-};
-
 // For a movie that is to go: true when somebody uses it. Then it goes with the last user, and no other thread begins
 // to use it. Where others do so now, it waits for the procedures that they are in, and they call none any more.
 bool waitsForItsUsers(Movie movie);
@@ -73,47 +58,19 @@ bool waitsForItsUsers(Movie movie);
 // For a movie that ends now: a client who hears of that may still use it on this thread, and dispose of it once more.
 void useAsDisposer(Movie movie);
 
+// For a movie that cannot go here, on any thread: it goes with the next turn of its own one.
+void disposeWithNextTurn(Movie movie);
+// Whether somebody has disposed of a movie that is kept in use.
+bool isDisposedOf(Movie movie);
+
 // For what its movie has no longer: it goes with the last user.
 void disposeAfterUse(Track track);
 void disposeAfterUse(Media media);
 // Now. For the movie's own end.
 void disposeOfUsed(Movie movie);
 
-// For a movie that was disposed of, and stays for a while: calls those procedures that wait for the disposal, and then
-// none any more.
-void endProceduresOf(Movie movie);
-// The first step of that: waits for the procedures that other threads are in. After that none begins, also where one that
-// waits for this thread stays inside.
-void closeProceduresOf(Movie movie);
-// False once that has begun, on whatever thread.
-bool hasProcedures(Movie movie);
 // Forgets the procedures of all movies that this thread is in a call with.
 void forgetProceduresInCall();
-// ... and of all movies of the thread, which go now. No other thread may be in a call with one of them.
-void forgetThreadsProcedures();
-// Until no other thread gives one of the thread's movies its turn, or is in one of their procedures. After that none
-// begins: the movies may stay for a while.
-void waitForTurns();
-// Calls those procedures that wait for the end of the thread's movies, also where the thread is just ending: then their
-// time bases have left it.
-void callAtMoviesDisposal();
-
-// A callback that runs at once may come from the clock. The movie, track or media that it disposes of may just
-// be in use on the movie's own thread. So its record is marked, and it goes there with the movie's next turn.
-// False on any other thread: it goes at once.
-bool leftToNextTurn(Movie movie);
-bool leftToNextTurn(Track track);
-bool leftToNextTurn(Media media);
-// On any thread.
-void disposeWithNextTurn(Movie movie);
-// A movie that comes to another thread has that turn there.
-void bringNextTurn(Movie movie);
-// For a movie whose thread ends: it belongs to none then. What was left to that thread's next turn goes now.
-void abandonMovie(Movie movie);
-// The same for whose time it is, on any thread.
-void bringNextTurnOf(TimeBase base);
-// The task of that turn, which each thread has. Media hear there too of what the clock's thread has changed.
-void doWhatWasLeft(KMSyncTask task);
 
 // Frees the record itself, which a call on another thread may just be asking for.
 void disposeRecord(Movie movie);

@@ -5,5 +5,3 @@
 
 // Frees the movie with all it has, also one that is only half made and in no list yet.
 void takeDownMovie(Movie movie);
-// For a movie that is kept in use: whether somebody has disposed of it meanwhile.
-bool isDisposedOf(Movie movie);

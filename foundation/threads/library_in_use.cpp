@@ -12,6 +12,7 @@
 #include "foundation/thread_storage.h"
 #include "host/service_role.h"
 #include "movie/in_use.h"
+#include "movie/procedures.h"
 #include "movie/time_base.h"
 
 namespace {

@@ -10,7 +10,7 @@
 #include "foundation/thread_storage.h"
 #include "host/memory.h"
 #include "kinemo/errors.h"
-#include "movie/in_use.h"
+#include "movie/next_turn.h"
 #include "movie/records.h"
 #include "movie/time_base.h"
 

@@ -1,29 +1,21 @@
 #include "movie/in_use.h"
 
 #include <atomic>
-#include <new>
+#include <thread>
 #include <utility>
 
-#include "dataobjects/property_listeners.h"
 #include "foundation/movie_list.h"
 #include "foundation/movies_error.h"
 #include "foundation/spread.h"
-#include "foundation/thread_storage.h"
-#include "host/drop_error.h"
 #include "host/memory.h"
 #include "host/service_role.h"
-#include "movie/listed_movie.h"
 #include "movie/media.h"
 #include "movie/movie.h"
-#include "movie/movie_properties.h"
+#include "movie/next_turn.h"
+#include "movie/procedures.h"
 #include "movie/records.h"
-#include "movie/take_down.h"
-#include "movie/time/record.h"
-#include "movie/time_base.h"
-#include "movie/time_callbacks.h"
 #include "movie/track.h"
 #include "movie/valid.h"
-#include "moviefile/movie_status.h"
 
 namespace {
 
@@ -41,28 +33,6 @@ template <typename Record>
 Mutex& lockOf(Record** reference) {
   static constinit Spread<Mutex, 256> locks;
   return locks.of(reference);
-}
-
-Movie movieOf(Movie movie) { return isMovie(movie) ? movie : nullptr; }
-Movie movieOf(Track track) { return isTrack(track) ? movieOf((*track)->movie) : nullptr; }
-Movie movieOf(Media media) { return isMedia(media) ? movieOf((*media)->track) : nullptr; }
-
-// Callbacks have ended before. Who hears how far an operation is asks before each call.
-void forgetProcedures(Movie movie) {
-  MovieType& record = **movie;
-  record.tasking.drawingComplete.forget();
-  record.coverage.uncover.forget();
-  record.coverage.cover.forget();
-  if (record.loading.arrival)
-    dropError("the movie is there", SetMovieUseTrackForTimeTableCallBack_priv(movie, nullptr, {}));
-  if (const Handle list = record.controller.wiredActionProcs) QRMemSetHandleSize(list, 0);
-  stopListeningToAudioDevice(movie);
-  removeAllListeners(record.listeners);
-  for (std::int32_t i = 0; i < record.trackCount; ++i) {
-    TrackType& track = **record.tracks[i];
-    track.coverage.transfer.forget();
-    removeAllListeners(track.listeners);
-  }
 }
 
 void markForNextTurn(Movie movie) REQUIRES(workplaces) {
@@ -192,20 +162,6 @@ void disposeOfUsed(Movie movie) {
   }
 }
 
-MovieProcedure::MovieProcedure(Movie movie) : inUse_(movie) {
-  {
-    const Lock lock(workplaces);
-    if (!inUse_.isRefused() && isMovie(movie)) inside_.enter((*movie)->procedures);
-  }
-  // Whoever leaves the library waits for those that are inside by then.
-  if (!IsServiceThread() && isLibraryLeft()) inside_.leave();
-}
-
-bool hasProcedures(Movie movie) {
-  const Lock lock(workplaces);
-  return !(*movie)->procedures.isClosed;
-}
-
 bool waitsForItsUsers(Movie movie) {
   {
     const Lock lock(workplaces);
@@ -224,42 +180,6 @@ bool waitsForItsUsers(Movie movie) {
 
 namespace {
 
-bool isMarked(Movie movie) {
-  const Lock lock(workplaces);
-  return isMovie(movie) && (*movie)->goesWithNextTurn;
-}
-
-template <typename Reference>
-bool takeMark(Reference reference) {
-  const Lock lock(workplaces);
-  return reference && std::exchange((*reference)->goesWithNextTurn, false);
-}
-
-// Whoever hears that one thing goes may change everything else. So only one goes at a time. More may be
-// marked meanwhile, on the clock's thread.
-bool disposeOfOneMarked(Movie movie) {
-  if (takeMark(movie)) return DisposeMovie_priv(movie), true;
-  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
-    const Track track = (*movie)->tracks[i];
-    if (takeMark(track)) return DisposeMovieTrack_priv(track), true;
-    if (takeMark((*track)->media)) return DisposeTrackMedia_priv((*track)->media), true;
-  }
-  return false;
-}
-
-template <typename Reference>
-bool isLeftToNextTurn(Reference reference) {
-  if (!IsServiceThread()) return false;
-  Movie movie = nullptr;
-  {
-    const Lock lock(workplaces);
-    movie = movieOf(reference);
-    if (movie) (*reference)->goesWithNextTurn = true;
-  }
-  if (movie) bringNextTurn(movie);
-  return true;
-}
-
 template <typename Reference>
 void disposeHandleOf(Reference reference) {
   const Lock lock(lockOf(reference)), marks(workplaces);
@@ -268,85 +188,9 @@ void disposeHandleOf(Reference reference) {
 
 }  // namespace
 
-namespace {
-constinit thread_local ListedMovie* latestPass = nullptr;
-}
-
-ListedMovie::ListedMovie(std::int32_t index)
-    : movie_(enterListedMovie(index, &pass_)), link_(this), inUse_(movie_) {}
-ListedMovie::Link::Link(ListedMovie* pass) : outer(std::exchange(latestPass, pass)) {}
-ListedMovie::Link::~Link() { latestPass = outer; }
-
-void leavePassesWith(Movie movie) {
-  for (ListedMovie* each = latestPass; each; each = each->link_.outer) {
-    if (each->movie_ == movie) each->pass_.leave();
-  }
-}
-
-void closeProceduresOf(Movie movie) {
-  {
-    const Lock lock(workplaces);
-    (*movie)->procedures.isClosed = true;
-  }
-  waitForOthers((*movie)->procedures);
-}
-
-void endProceduresOf(Movie movie) {
-  closeProceduresOf(movie);
-  callAtDisposal((*movie)->timeBase);
-  forgetProcedures(movie);
-}
-
 void forgetProceduresInCall() {
   for (const MovieInUse* each = latestUse; each; each = each->outer_) forgetProcedures(each->movie_);
 }
-
-void forgetThreadsProcedures() {
-  for (std::int32_t index = 0; index < GetNumMoviesInGlobals_priv(); ++index) {
-    const Movie movie = movieListEntry(index).movie;
-    if (isMovie(movie)) forgetProcedures(movie);
-  }
-}
-
-void waitForTurns() {
-  for (std::int32_t index = 0; index < GetNumMoviesInGlobals_priv(); ++index) {
-    const ListedMovie listed(index);
-    if (!listed.get()) continue;
-    waitForOthers((*listed.get())->visits);
-    closeProceduresOf(listed.get());
-  }
-}
-
-void callAtMoviesDisposal() {
-  for (std::int32_t index = 0; index < GetNumMoviesInGlobals_priv(); ++index) {
-    const ListedMovie listed(index);
-    if (listed.get()) callAtDisposal((*listed.get())->timeBase);
-  }
-}
-
-void doWhatWasLeft(KMSyncTask) {
-  for (std::int32_t index = 0; index < GetNumMoviesInGlobals_priv();) {
-    Movie movie = nullptr;
-    bool hasGone = false;
-    {
-      const ListedMovie listed(index);
-      movie = listed.get();
-      if (movie) tellMovieWhatWasLeft((*movie)->timeBase);
-      hasGone = movie && disposeOfOneMarked(movie);
-    }
-    // One that cannot go yet is marked anew, for the next turn.
-    if (!hasGone || isMarked(movie)) ++index;
-  }
-}
-
-bool leftToNextTurn(Movie movie) {
-  if (!isLeftToNextTurn(movie)) return false;
-  // The clock would go on calling until that turn.
-  if (isMovie(movie)) stopCallBacks((*movie)->timeBase);
-  return true;
-}
-bool leftToNextTurn(Track track) { return isLeftToNextTurn(track); }
-bool leftToNextTurn(Media media) { return isLeftToNextTurn(media); }
 
 void disposeWithNextTurn(Movie movie) {
   {
@@ -354,44 +198,6 @@ void disposeWithNextTurn(Movie movie) {
     markForNextTurn(movie);
   }
   bringNextTurn(movie);
-}
-
-void abandonMovie(Movie movie) {
-  bool wasLeft = false;
-  {
-    const Lock lock(workplaces);
-    (*movie)->ownerThread = std::thread::id();
-    wasLeft = std::exchange((*movie)->goesWithNextTurn, false);
-  }
-  if (wasLeft) DisposeMovie_priv(movie);
-}
-
-// One that belongs to no thread has no turn. So it goes with the next turn of this thread, or for the library's own
-// threads of those that share their movies, unless it came to another thread until then.
-static void bringTurnOfOthers(Movie movie) {
-  struct Turn : KMSyncTaskRecord {
-    Movie movie;
-  };
-  const auto dispose = [](KMSyncTask task) {
-    const Movie left = static_cast<Turn*>(task)->movie;
-    delete static_cast<Turn*>(task);
-    if (isMovie(left) && (*left)->isDetached() && takeMark(left)) DisposeMovie_priv(left);
-  };
-  auto* const turn = new (std::nothrow) Turn{{nullptr, dispose}, movie};
-  if (turn) dropError("there is a task, and a thread", QueueSyncTask_priv(turn));
-}
-
-void bringNextTurn(Movie movie) {
-  if ((*movie)->isDetached()) return bringTurnOfOthers(movie);
-  bringNextTurnOf((*movie)->timeBase);
-}
-
-void bringNextTurnOf(TimeBase base) {
-  const OwnerInUse thread(base);
-  if (thread)
-    dropError(
-        "it waits in the queue already",
-        QueueSyncTaskOnTimeBaseThread_priv(&static_cast<MoviesPerThreadStorage*>(thread)->nextTurn, base));
 }
 
 void disposeRecord(Movie movie) { disposeHandleOf(movie); }

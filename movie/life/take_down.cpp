@@ -26,6 +26,8 @@
 #include "movie/listed_movie.h"
 #include "movie/movie.h"
 #include "movie/movie_time.h"
+#include "movie/next_turn.h"
+#include "movie/procedures.h"
 #include "movie/records.h"
 #include "movie/time_base.h"
 #include "movie/trace.h"

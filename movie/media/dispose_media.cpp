@@ -10,6 +10,7 @@
 #include "movie/layers.h"
 #include "movie/media.h"
 #include "movie/movie_time.h"
+#include "movie/next_turn.h"
 #include "movie/records.h"
 #include "movie/trace.h"
 #include "movie/track.h"

@@ -3,7 +3,7 @@
 #include "host/mirel/owned.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/properties.h"
-#include "movie/in_use.h"
+#include "movie/procedures.h"
 #include "movie/properties/table.h"
 #include "movie/records.h"
 #include "movie/track.h"

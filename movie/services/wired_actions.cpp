@@ -5,7 +5,7 @@
 #include "host/memory.h"
 #include "kinemo/error_numbers.h"
 #include "movie/controllers.h"
-#include "movie/in_use.h"
+#include "movie/procedures.h"
 #include "movie/records.h"
 #include "movie/valid.h"
 

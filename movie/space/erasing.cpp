@@ -8,7 +8,7 @@
 #include "imagecodec/pixel_transfer.h"
 #include "movie/coverage.h"
 #include "movie/handles.h"
-#include "movie/in_use.h"
+#include "movie/procedures.h"
 #include "movie/records.h"
 #include "movie/valid.h"
 #include "output/drawn_port.h"

@@ -9,7 +9,7 @@
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/activation.h"
-#include "movie/in_use.h"
+#include "movie/procedures.h"
 #include "movie/records.h"
 #include "movie/tasking/pass.h"
 #include "movie/track.h"

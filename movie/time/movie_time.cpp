@@ -11,7 +11,7 @@
 #include "movie/activation.h"
 #include "movie/change.h"
 #include "movie/coverage.h"
-#include "movie/in_use.h"
+#include "movie/procedures.h"
 #include "movie/records.h"
 #include "movie/time_base.h"
 #include "movie/time_callbacks.h"

@@ -6,6 +6,7 @@
 #include "kinemo/time_bases.h"
 #include "movie/in_use.h"
 #include "movie/movie_time.h"
+#include "movie/next_turn.h"
 #include "movie/records.h"
 #include "movie/time/record.h"
 #include "movie/time_base.h"

@@ -12,6 +12,7 @@
 #include "kinemo/properties.h"
 #include "kinemo/time_bases.h"
 #include "movie/in_use.h"
+#include "movie/procedures.h"
 #include "movie/time/callbacks.h"
 #include "movie/time_scale.h"
 #include "movie/valid.h"

@@ -26,6 +26,7 @@
 #include "movie/media.h"
 #include "movie/movie.h"
 #include "movie/movie_settings.h"
+#include "movie/next_turn.h"
 #include "movie/records.h"
 #include "movie/trace.h"
 #include "movie/track.h"

@@ -20,6 +20,7 @@
 #include "movie/in_use.h"
 #include "movie/media_data.h"
 #include "movie/movie.h"
+#include "movie/procedures.h"
 #include "movie/records.h"
 #include "movie/track.h"
 #include "moviefile/held_files.h"

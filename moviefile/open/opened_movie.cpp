@@ -2,10 +2,10 @@
 
 #include "foundation/movies_error.h"
 #include "kinemo/property_listeners.h"
+#include "movie/in_use.h"
 #include "movie/movie_opening.h"
 #include "movie/movie_properties.h"
 #include "movie/records.h"
-#include "movie/take_down.h"
 #include "movie/track.h"
 #include "moviefile/opening.h"
 #include "ui/interaction.h"
