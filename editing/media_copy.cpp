@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <optional>
 #include <utility>
 
 #include "editing/sample_times.h"
@@ -42,6 +43,38 @@ OSErr lastUntil(Media media, TimeValue64* end, bool* isLast) {
   return error;
 }
 
+// How long a piece of sound plays in its movie until this time of its media, where two edits met. Nothing where it would
+// lie beside its place from there on. The destination has the piece so much later.
+std::optional<TimeValue64> momentsUntil(Media media, const EditPiece& piece, TimeValue64 time,
+                                        TimeValue64 later) {
+  const TimeValue64 unit = (*media)->timeScale, scale = (*(*(*media)->track)->movie)->timeScale;
+  const TimeValue64 passed = (time - piece.mediaTime) * scale;
+  // The sound tells it only as nearly as one of its samples. A moment can be hardly longer than that: then it counts where
+  // the destination was cut.
+  const TimeValue64 cut = (time + later) * scale / unit - (piece.mediaTime + later) * scale / unit;
+  const TimeValue64 lasts = std::abs(passed - cut * unit) < scale ? cut : (passed + unit / 2) / unit;
+  return std::abs(passed - lasts * unit) > 2 * scale ? std::nullopt : std::optional(lasts);
+}
+
+// Ends the piece at this time of its media, and answers the rest of it. Where one of the two has no moment there is only
+// the other.
+std::optional<EditPiece> partAt(TimeValue64 time, TimeValue64 lasts, EditPiece* piece) {
+  EditPiece rest = *piece;
+  rest.mediaTime = time;
+  rest.cut = 0;
+  if (lasts <= 0) {
+    *piece = rest;
+    return std::nullopt;
+  }
+  piece->mediaEnd = time;
+  piece->lastSeen = time - 1;
+  if (lasts >= piece->trackDuration) return std::nullopt;
+  piece->trackDuration = static_cast<TimeValue>(lasts);
+  rest.trackDuration -= piece->trackDuration;
+  rest.start += piece->trackDuration;
+  return rest;
+}
+
 }  // namespace
 
 // Which samples are shown, with those that they build upon.
@@ -69,7 +102,6 @@ std::vector<EditPiece> MediaCopy::piecesBetween(Track track, TimeValue start, Ti
     const bool isNormal = piece.mediaTime >= 0 && (piece.mediaRate == 0 || piece.mediaRate == fixedOne);
     Needed needed{};
     if (!isNormal || !canShare() || findNeeded(piece.mediaTime, piece.mediaEnd, &needed) != noErr) continue;
-    const TimeValue64 unit = (*from_)->timeScale, scale = (*(*(*from_)->track)->movie)->timeScale;
     TimeValue64 later = 0;  // by how much the destination has the last part later
     for (const SamplesThere& part : findThere(needed.first, needed.last)) {
       TimeValue64 time = 0, timeThere = 0;
@@ -77,34 +109,11 @@ std::vector<EditPiece> MediaCopy::piecesBetween(Track track, TimeValue start, Ti
           MediaSampleNumToDecodeTime((*to_)->handler, part.there, &timeThere, nullptr) != noErr)
         break;
       const TimeValue64 laterBefore = std::exchange(later, timeThere - time);
-      if (time <= all.back().mediaTime || time >= all.back().mediaEnd) continue;
-      // Where the edits met is told by the sound only as nearly as one of its samples.
       EditPiece& before = all.back();
-      TimeValue64 lasts = ((time - before.mediaTime) * scale + unit / 2) / unit;
-      // A moment can be hardly longer than that. Then it counts where the destination was cut.
-      const TimeValue64 cut =
-          (time + laterBefore) * scale / unit - (before.mediaTime + laterBefore) * scale / unit;
-      if (std::abs((time - before.mediaTime) * scale - cut * unit) < scale) lasts = cut;
-      // Elsewhere it would lie up to half a moment of the movie beside its place from here on.
-      if (std::abs((time - before.mediaTime) * scale - lasts * unit) > 2 * scale) continue;
-      if (lasts <= 0) {
-        before.mediaTime = time;
-        before.cut = 0;
-      }
-      if (lasts >= before.trackDuration) {
-        before.mediaEnd = time;
-        before.lastSeen = time - 1;
-      }
-      if (lasts <= 0 || lasts >= before.trackDuration) continue;
-      EditPiece next = before;
-      before.trackDuration = static_cast<TimeValue>(lasts);
-      before.mediaEnd = time;
-      before.lastSeen = time - 1;
-      next.trackDuration -= before.trackDuration;
-      next.start += before.trackDuration;
-      next.mediaTime = time;
-      next.cut = 0;
-      all.push_back(next);
+      if (time <= before.mediaTime || time >= before.mediaEnd) continue;
+      const std::optional<TimeValue64> lasts = momentsUntil(from_, before, time, laterBefore);
+      if (!lasts) continue;
+      if (const std::optional<EditPiece> next = partAt(time, *lasts, &before)) all.push_back(*next);
     }
   }
   return all;
