@@ -1,6 +1,5 @@
 // Component messages as text, for developers.
 #include <algorithm>
-#include <charconv>
 #include <cstring>
 #include <string>
 #include <string_view>

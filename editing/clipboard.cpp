@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <string>
-#include <string_view>
-#include <vector>
 
 #include "editing/coming_media.h"
 #include "editing/edit_list.h"

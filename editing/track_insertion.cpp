@@ -1,6 +1,5 @@
 // Inserting a segment of one track into another, or into itself.
 #include <algorithm>
-#include <cstdlib>
 #include <utility>
 
 #include "editing/coming_media.h"

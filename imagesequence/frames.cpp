@@ -1,8 +1,6 @@
 // One frame after the other: what clients call.
 #include <algorithm>
-#include <cstddef>
 #include <cstring>
-#include <utility>
 
 #include "foundation/mutexes.h"
 #include "host/clock.h"

@@ -1,8 +1,5 @@
 #include "imagesession/buffer_attachments.h"
 
-#include <algorithm>
-#include <iterator>
-
 #include "host/buffer_attachments.h"
 #include "host/errors.h"
 #include "host/pixel_formats.h"

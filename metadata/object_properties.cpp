@@ -1,5 +1,4 @@
 // Properties of metadata objects, and of what their storage formats keep.
-#include <array>
 
 #include "metadata/metadata_object.h"
 

@@ -3,7 +3,6 @@
 #include "dataobjects/parameters.h"
 #include "host/mirel/data.h"
 #include "host/pascal_text.h"
-#include "host/text.h"
 #include "objectmodel/core_values.h"
 
 bool isSameName(MRStringRef one, MRStringRef other) {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
-#include <new>
 
 #include "host/errors.h"
 #include "kinemo/audio_formats.h"

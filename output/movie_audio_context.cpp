@@ -1,7 +1,6 @@
 // Giving a movie its audio context, and taking it away.
 #include <algorithm>
 #include <iterator>
-#include <thread>
 #include <utility>
 
 #include "foundation/debug_keys.h"

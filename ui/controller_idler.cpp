@@ -1,7 +1,6 @@
 #include "ui/controller_idler.h"
 
 #include <algorithm>
-#include <new>
 #include <utility>
 
 #include "foundation/movie_list.h"

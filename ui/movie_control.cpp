@@ -5,7 +5,6 @@
 #include <cmath>
 #include <cstring>
 #include <iterator>
-#include <new>
 #include <utility>
 
 #include "foundation/movies_error.h"

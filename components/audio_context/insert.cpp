@@ -1,6 +1,5 @@
 #include "insert.h"
 
-#include <algorithm>
 #include <bit>
 #include <cstring>
 

@@ -1,5 +1,4 @@
 // The clock that drives time bases unless they are given another one: the host's, in microseconds.
-#include <atomic>
 #include <cstring>
 
 #include "due_time.h"

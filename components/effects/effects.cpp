@@ -1,8 +1,6 @@
 // Effects as decompressors, and `geff`, which builds the panels of the parameter dialog for all of them.
 #include <algorithm>
 #include <list>
-#include <memory>
-#include <new>
 
 #include "effect.h"
 #include "host/components.h"

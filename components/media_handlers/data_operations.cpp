@@ -1,7 +1,6 @@
 // Data references, data handlers and chunks.
 #include <algorithm>
 #include <cstring>
-#include <string_view>
 #include <utility>
 
 #include "handler.h"

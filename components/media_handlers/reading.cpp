@@ -1,7 +1,6 @@
 // Samples that go out: with their data, as references to it, and as tables.
 #include <algorithm>
 #include <limits>
-#include <span>
 #include <vector>
 
 #include "handler.h"

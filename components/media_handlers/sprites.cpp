@@ -1,5 +1,4 @@
 // Sprites: drawing them, and the calls that look at them and change them until the next sample begins.
-#include <cstring>
 #include <utility>
 
 #include "handler.h"

@@ -1,5 +1,4 @@
 // Copies of what finds samples, for threads that the media does not belong to.
-#include <new>
 
 #include "handler.h"
 #include "kinemo/calls/media_handler.h"

@@ -1,6 +1,5 @@
 // Text: marking a part of it, and finding words.
 #include <algorithm>
-#include <string_view>
 
 #include "adding_texts.h"
 #include "handler.h"

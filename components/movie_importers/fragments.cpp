@@ -1,10 +1,8 @@
 // Movies in fragments: what follows the part of the movie that its atom describes. Each fragment is an atom
 // 'moof', which lists samples of some tracks; the data is there when the atom is.
 #include <algorithm>
-#include <cmath>
 #include <map>
 #include <memory>
-#include <new>
 #include <utility>
 
 #include "atoms.h"

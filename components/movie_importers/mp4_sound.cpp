@@ -6,7 +6,6 @@
 //
 // In version 1 settings lie in the extension 'wave', which begins with the format ('frma') and ends with an
 // atom without a type. Version 2 has room for rates above 65,535 Hz.
-#include <algorithm>
 #include <bit>
 
 #include "atoms.h"

@@ -1,7 +1,6 @@
 // The compressor of 'raw ' images: their pixels as they are, row by row.
 #include <algorithm>
 #include <cstring>
-#include <new>
 
 #include "codecs.h"
 #include "host/errors.h"

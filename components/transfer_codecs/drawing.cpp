@@ -2,7 +2,6 @@
 // does everything else, so that such images look like all other copies.
 #include <algorithm>
 #include <cstring>
-#include <new>
 #include <utility>
 
 #include "codecs.h"

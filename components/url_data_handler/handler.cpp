@@ -2,7 +2,6 @@
 //
 // It keeps the URL and leaves the file to an instance of the file data handler, to which it hands on most
 // calls.
-#include <array>
 #include <cstring>
 #include <new>
 

@@ -1,5 +1,5 @@
 // Components that convert values of further types.
-#include <span>
+#include <algorithm>
 
 #include "dataobjects/coercion/coercion.h"
 #include "host/components.h"

@@ -1,5 +1,4 @@
 // Text to colours.
-#include <algorithm>
 
 #include "dataobjects/text/parsers.h"
 

@@ -1,5 +1,4 @@
 // Text to several numbers: points, rectangles, matrices, colours.
-#include <algorithm>
 #include <cstring>
 
 #include "dataobjects/text/chars.h"

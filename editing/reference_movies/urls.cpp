@@ -1,5 +1,4 @@
 // Where the listed movies lie, when that is said by URLs.
-#include <algorithm>
 #include <cstring>
 
 #include "editing/reference_movies/choices.h"

@@ -4,7 +4,6 @@
 #include <host/mirel/owned.h>
 #include <kinemo/easy.h>
 
-#include <bit>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>

@@ -10,7 +10,6 @@
 #include <kinemo/kinemo.h>
 
 #include <algorithm>
-#include <cstdio>
 
 namespace {
 

@@ -1,7 +1,5 @@
 #include "foundation/preferences.h"
 
-#include <algorithm>
-
 #include "foundation/app_globals.h"
 #include "foundation/atom_writer.h"
 #include "foundation/atoms.h"

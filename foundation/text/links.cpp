@@ -1,6 +1,5 @@
 // Links in text samples: taking them apart and writing them anew.
 #include <cstring>
-#include <new>
 #include <optional>
 #include <string>
 #include <string_view>

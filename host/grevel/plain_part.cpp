@@ -1,6 +1,5 @@
 #include "host/grevel/plain_part.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "host/big.h"

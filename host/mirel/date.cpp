@@ -1,7 +1,5 @@
 #include "host/mirel/date.h"
 
-#include <cmath>
-
 #include "host/clock.h"
 #include "host/mirel/instance.h"
 #include "host/mirel/string.h"

@@ -3,13 +3,11 @@
 #include <link.h>
 #include <sys/auxv.h>
 
-#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <map>
-#include <memory>
 
 #include "host/files/folder_names.h"
 #include "host/files/folders.h"

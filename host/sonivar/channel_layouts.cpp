@@ -1,6 +1,5 @@
 // The known layouts of loudspeakers.
 #include <algorithm>
-#include <initializer_list>
 #include <iterator>
 #include <numeric>
 #include <string>

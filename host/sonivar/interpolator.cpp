@@ -6,7 +6,6 @@
 #include <memory>
 #include <mutex>
 #include <numeric>
-#include <utility>
 
 #include "host/fixed.h"
 #include "host/lasting.h"

@@ -1,6 +1,5 @@
 #include "host/processes.h"
 
-#include <algorithm>
 #include <cstring>
 #include <filesystem>
 #include <string>

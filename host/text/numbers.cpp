@@ -1,7 +1,5 @@
 #include <algorithm>
 #include <charconv>
-#include <cmath>
-#include <cstdlib>
 #include <cstring>
 #include <string>
 

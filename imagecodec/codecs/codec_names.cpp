@@ -1,7 +1,6 @@
 // The list of compressors for menus.
 #include <algorithm>
 #include <cstring>
-#include <new>
 #include <vector>
 
 #include "host/errors.h"

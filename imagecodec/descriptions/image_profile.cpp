@@ -2,7 +2,6 @@
 #include "imagecodec/descriptions/image_profile.h"
 
 #include <cstring>
-#include <new>
 #include <string>
 
 #include "host/chromel.h"

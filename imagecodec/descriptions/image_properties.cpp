@@ -2,7 +2,6 @@
 #include "kinemo/image_properties.h"
 
 #include <cstring>
-#include <new>
 #include <string>
 
 #include "host/errors.h"

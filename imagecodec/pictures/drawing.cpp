@@ -1,7 +1,6 @@
 // Drawing pictures from memory, files and procedures.
 #include <algorithm>
 #include <cstring>
-#include <optional>
 
 #include "host/clock.h"
 #include "host/files.h"

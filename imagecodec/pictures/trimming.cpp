@@ -1,6 +1,5 @@
 // Drawing only a part of a picture: what lies outside is passed over before it costs anything.
 #include <algorithm>
-#include <cstdlib>
 
 #include "host/grevel/errors.h"
 #include "host/grevel/owned_rgn.h"

@@ -1,6 +1,5 @@
 // The pixel format in which an image goes from its decompressor to a compressor of another type.
 #include <algorithm>
-#include <new>
 #include <optional>
 #include <vector>
 

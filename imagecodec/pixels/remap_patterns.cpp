@@ -1,7 +1,6 @@
 #include "imagecodec/pixels/remap_patterns.h"
 
 #include <algorithm>
-#include <iterator>
 
 namespace {
 

@@ -1,7 +1,6 @@
 #include "imagesequence/chain/building.h"
 
 #include <memory>
-#include <new>
 #include <utility>
 
 #include "foundation/mutexes.h"

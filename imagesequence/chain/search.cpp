@@ -1,7 +1,6 @@
 #include "imagesequence/chain/search.h"
 
 #include <algorithm>
-#include <new>
 #include <utility>
 
 #include "host/errors.h"

@@ -1,7 +1,6 @@
 #include "imagesequence/chain/steps.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "host/drop_error.h"
 #include "host/fixed.h"

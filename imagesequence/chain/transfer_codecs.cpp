@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <new>
 
 #include "host/errors.h"
 #include "host/memory.h"

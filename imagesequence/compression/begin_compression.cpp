@@ -1,6 +1,4 @@
 // Beginning compression sequences.
-#include <memory>
-#include <new>
 
 #include "host/drop_error.h"
 #include "host/grevel/port_state.h"

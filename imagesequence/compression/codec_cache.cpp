@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <new>
-#include <span>
 
 #include "host/handle_contents.h"
 #include "imagecodec/codec_lookup.h"

@@ -1,7 +1,5 @@
 // Beginning decompression sequences.
 #include <memory>
-#include <new>
-#include <utility>
 
 #include "host/drop_error.h"
 #include "host/grevel/port_state.h"

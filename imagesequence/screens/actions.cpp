@@ -1,5 +1,4 @@
 // What the device loop does on each device.
-#include <utility>
 
 #include "imagesequence/compression.h"
 #include "imagesequence/decompression/decompression.h"

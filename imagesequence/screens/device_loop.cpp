@@ -1,6 +1,5 @@
 #include "imagesequence/device_loop.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "host/drop_error.h"

@@ -1,8 +1,5 @@
 // Pictures that a codec lays over a window. The window's own pixels lack them: they are drawn into those when
 // the codec takes its picture away, or when somebody wants to copy the window.
-#include <memory>
-#include <new>
-#include <utility>
 #include <vector>
 
 #include "foundation/mutexes.h"

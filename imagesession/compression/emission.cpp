@@ -1,6 +1,5 @@
 // The way of a frame from the compressor to the client.
 #include <algorithm>
-#include <new>
 #include <span>
 #include <utility>
 

@@ -1,7 +1,6 @@
 #include <cstring>
 #include <memory>
 #include <new>
-#include <utility>
 
 #include "host/mirel/string.h"
 #include "imagesession/compression/encoder.h"

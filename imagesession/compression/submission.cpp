@@ -1,7 +1,5 @@
 // The way of a frame from the client to the compressor.
 #include <algorithm>
-#include <cmath>
-#include <new>
 #include <utility>
 
 #include "host/fixed.h"

@@ -1,6 +1,5 @@
 // Frames on their way to the decompressor.
 #include <algorithm>
-#include <cmath>
 #include <utility>
 
 #include "foundation/mutexes.h"

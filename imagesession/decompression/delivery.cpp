@@ -1,5 +1,4 @@
 // Frames on their way to the client.
-#include <new>
 #include <optional>
 #include <utility>
 

@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <memory>
-#include <new>
 #include <string>
 
 #include "host/errors.h"

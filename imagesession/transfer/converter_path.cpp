@@ -1,6 +1,5 @@
 // Transfers with a converter of our own.
 #include <cmath>
-#include <new>
 
 #include "host/drop_error.h"
 #include "host/errors.h"

@@ -1,6 +1,5 @@
 #include "imagesession/transfer/converters.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "host/errors.h"

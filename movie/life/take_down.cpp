@@ -5,7 +5,6 @@
 #include <cassert>
 
 #include "editing/editing.h"
-#include "foundation/atoms.h"
 #include "foundation/idle_manager.h"
 #include "foundation/list.h"
 #include "foundation/movie_list.h"

@@ -1,6 +1,5 @@
 #include "movie/pictures/capture.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "foundation/movies_error.h"

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <atomic>
 
-#include "kinemo/matrices.h"
 #include "movie/activation.h"
 #include "movie/change.h"
 #include "movie/coverage.h"

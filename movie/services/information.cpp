@@ -1,5 +1,4 @@
 // What a movie says about itself, and small services.
-#include <algorithm>
 #include <cstring>
 #include <initializer_list>
 

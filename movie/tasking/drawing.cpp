@@ -1,6 +1,5 @@
 // The drawing stage of a pass: the tracks draw to where the movie is seen, or are put together in the
 // composite buffer first. There only the part is renewed in which something has changed.
-#include <algorithm>
 
 #include "host/grevel/port_state.h"
 #include "host/grevel/screen_pixels.h"

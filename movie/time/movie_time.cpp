@@ -3,7 +3,6 @@
 #include "movie/movie_time.h"
 
 #include <atomic>
-#include <thread>
 
 #include "host/drop_error.h"
 #include "kinemo/time_bases.h"

@@ -1,5 +1,4 @@
 // Setting the time, the start and the stop of a time base.
-#include <algorithm>
 
 #include "foundation/movies_error.h"
 #include "host/clock.h"

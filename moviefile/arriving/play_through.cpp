@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cmath>
 
 #include "foundation/debug_keys.h"
 #include "host/clock.h"

@@ -1,6 +1,5 @@
 // How far a movie can be played while it arrives.
 #include <algorithm>
-#include <cstdlib>
 
 #include "host/clock.h"
 #include "host/fixed.h"

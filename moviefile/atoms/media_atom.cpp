@@ -4,7 +4,6 @@
 //   elng  language, as text                    minf  its data: the media handler reads and writes it
 //   hdlr  the kind of media and its handler    imap  where the handler's inputs come from
 //                                              meta, udta  what describes it
-#include <algorithm>
 #include <cstring>
 #include <iterator>
 

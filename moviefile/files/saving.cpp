@@ -1,6 +1,5 @@
 // Saving movies: in handles, resources, data forks and storages.
 #include <algorithm>
-#include <utility>
 
 #include "foundation/aliases.h"
 #include "foundation/open_forks.h"

@@ -1,6 +1,5 @@
 #include "moviefile/flattening/fragment_atoms.h"
 
-#include <algorithm>
 #include <span>
 
 #include "kinemo/errors.h"

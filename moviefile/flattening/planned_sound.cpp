@@ -5,7 +5,6 @@
 #include <cstdlib>
 #include <string>
 #include <utility>
-#include <vector>
 
 #include "editing/empty_samples.h"
 #include "editing/sample_formats.h"

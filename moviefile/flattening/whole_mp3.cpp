@@ -1,6 +1,5 @@
 #include "moviefile/flattening/whole_mp3.h"
 
-#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <utility>

@@ -1,6 +1,5 @@
 #include "moviefile/open/importer_choice.h"
 
-#include <algorithm>
 #include <string>
 #include <string_view>
 

@@ -1,5 +1,4 @@
 // Images as data objects, of the class 'imag'.
-#include <cstring>
 #include <new>
 
 #include "host/drop_error.h"

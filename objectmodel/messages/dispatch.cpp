@@ -1,7 +1,5 @@
 #include "objectmodel/messages/dispatch.h"
 
-#include <new>
-
 #include "host/errors.h"
 #include "host/mirel/owned.h"
 #include "objectmodel/messages/message_attributes.h"

@@ -1,7 +1,6 @@
 #include "objectmodel/messages/navigation.h"
 
 #include <cstring>
-#include <new>
 #include <vector>
 
 #include "dataobjects/parameters.h"

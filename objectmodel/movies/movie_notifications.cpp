@@ -1,5 +1,4 @@
 // What happens to a movie, as notifications of its object.
-#include <algorithm>
 #include <utility>
 
 #include "host/drop_error.h"

@@ -1,5 +1,4 @@
 // Where a movie's data lies, and of what kind it is.
-#include <algorithm>
 
 #include "foundation/atoms.h"
 #include "foundation/data_handlers.h"

@@ -1,6 +1,5 @@
 #include "objectmodel/panoramas/panorama_world.h"
 
-#include <algorithm>
 #include <string_view>
 
 #include "foundation/atoms.h"

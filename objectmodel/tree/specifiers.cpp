@@ -1,6 +1,5 @@
 // Object specifiers: a handle with the leaves, and the characters of their names behind them.
 #include <cstring>
-#include <new>
 
 #include "host/errors.h"
 #include "host/memory.h"

@@ -1,8 +1,6 @@
 #include "objectmodel/tree/token_table.h"
 
 #include <algorithm>
-#include <new>
-#include <utility>
 
 #include "host/errors.h"
 #include "host/mutex.h"

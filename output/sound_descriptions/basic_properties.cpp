@@ -1,7 +1,6 @@
 // Reading what a sound description means.
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <iterator>
 
 #include "host/drop_error.h"

@@ -1,7 +1,6 @@
 // The sizes of packets, which only the decompressor of a format knows. What it said is kept, because asking
 // it means opening it.
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 
 #include "foundation/app_globals.h"

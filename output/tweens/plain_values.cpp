@@ -1,5 +1,4 @@
 // Numbers, and what consists of numbers of one width.
-#include <algorithm>
 #include <cstring>
 
 #include "host/errors.h"

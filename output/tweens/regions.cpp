@@ -1,5 +1,4 @@
 // A region that moves and changes its size, or the black pixels of a picture that does.
-#include <utility>
 
 #include "host/grevel.h"
 #include "host/grevel/owned_rgn.h"

@@ -1,7 +1,6 @@
 // Tweens as clients make and run them, from the atoms that describe them.
 #include <algorithm>
 #include <cstring>
-#include <new>
 
 #include "foundation/live_set.h"
 #include "host/counting.h"

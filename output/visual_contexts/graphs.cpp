@@ -1,6 +1,5 @@
 // Visual graphs: a lock with a count of references.
 #include <memory>
-#include <new>
 
 #include "host/mirel/runtime.h"
 #include "host/mirel/string.h"

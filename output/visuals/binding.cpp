@@ -1,5 +1,4 @@
 // The visual context that a movie is bound to, and when the chain that leads there is built anew.
-#include <algorithm>
 #include <cstring>
 #include <utility>
 

@@ -1,6 +1,5 @@
 #include "streaming/network/preference_atoms.h"
 
-#include <algorithm>
 #include <cstring>
 #include <string>
 

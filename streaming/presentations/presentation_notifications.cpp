@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <cstring>
-#include <string>
 
 #include "foundation/library_in_use.h"
 #include "host/clock.h"

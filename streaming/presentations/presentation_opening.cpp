@@ -1,5 +1,4 @@
 #include <cstring>
-#include <string>
 
 #include "host/aliases.h"
 #include "host/drop_error.h"

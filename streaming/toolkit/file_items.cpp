@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <new>
 #include <string>
 
 #include "host/drop_error.h"

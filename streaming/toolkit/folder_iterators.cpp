@@ -1,4 +1,3 @@
-#include <new>
 #include <utility>
 
 #include "host/errors.h"

@@ -1,6 +1,3 @@
-#include <algorithm>
-#include <memory>
-#include <utility>
 
 #include "host/angles.h"
 #include "host/fixed.h"

@@ -1,7 +1,6 @@
 // Making the parameter dialog, its actions, and its end.
 #include <algorithm>
 #include <memory>
-#include <new>
 #include <optional>
 
 #include "foundation/library_dialog.h"

@@ -1,7 +1,6 @@
 #include "ui/effects/effects_list.h"
 
 #include <algorithm>
-#include <new>
 #include <string>
 
 #include "foundation/atoms.h"

@@ -1,6 +1,5 @@
 // The rows of the effect list: effects in groups by class, below a header each.
 #include <algorithm>
-#include <new>
 
 #include "foundation/library_dialog.h"
 #include "host/big.h"

@@ -1,6 +1,5 @@
 // Where the parameter dialog's items lie, when the user moves the bars between them or sizes the window.
 #include <algorithm>
-#include <cstdlib>
 
 #include "host/cut.h"
 #include "host/drop_error.h"

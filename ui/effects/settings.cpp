@@ -4,7 +4,6 @@
 //   kmfx   the atom container that the effect has answered
 #include <algorithm>
 #include <cstring>
-#include <new>
 #include <string>
 
 #include "host/clock.h"

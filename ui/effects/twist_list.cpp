@@ -1,5 +1,4 @@
 // The effect list: drawing its rows, opening and closing its groups.
-#include <algorithm>
 #include <cstring>
 
 #include "host/mirel/owned.h"

@@ -1,6 +1,4 @@
 // How a movie view and its controller view answer the events of the host.
-#include <cmath>
-#include <iterator>
 #include <utility>
 
 #include "host/accessibility.h"

@@ -1,6 +1,5 @@
 #include "update/update_check.h"
 
-#include <optional>
 #include <utility>
 
 #include "foundation/app_globals.h"

@@ -1,5 +1,4 @@
 // What the update service draws into its dialogs.
-#include <algorithm>
 
 #include "foundation/resource_file.h"
 #include "host/fixed.h"

@@ -1,5 +1,4 @@
 // What all dialogs of the update service need.
-#include <algorithm>
 
 #include "foundation/resource_file.h"
 #include "host/clock.h"

@@ -1,6 +1,5 @@
 // Making dialogs and taking them down.
 #include <algorithm>
-#include <cstring>
 #include <memory>
 
 #include "host/events.h"

@@ -1,5 +1,4 @@
 // The items of dialogs, and the lists that describe them.
-#include <algorithm>
 #include <array>
 #include <cstring>
 

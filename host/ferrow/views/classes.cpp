@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <new>
 #include <unordered_set>
-#include <utility>
 
 #include "host/ferrow/views/view.h"
 #include "host/lasting.h"

@@ -1,6 +1,5 @@
 // Views in views: their places and states.
 #include <algorithm>
-#include <cmath>
 
 #include "host/ferrow/views/view.h"
 #include "host/ferrow/windows/window.h"

@@ -1,7 +1,6 @@
 #include "host/grevel/copying/scaled_rows.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "host/grevel/mapping.h"
 

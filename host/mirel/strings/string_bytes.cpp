@@ -2,7 +2,6 @@
 #include <cstring>
 #include <memory>
 #include <new>
-#include <span>
 
 #include "host/errors.h"
 #include "host/mirel/data.h"

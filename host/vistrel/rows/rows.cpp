@@ -1,7 +1,6 @@
 #include "host/vistrel/rows/rows.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
 
 #include "host/fast_loop.h"
