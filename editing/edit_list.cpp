@@ -13,6 +13,7 @@
 #include "host/memory.h"
 #include "kinemo/arithmetic.h"
 #include "kinemo/calls/media_handler.h"
+#include "movie/ask_handler.h"
 #include "movie/chapters.h"
 #include "movie/coverage.h"
 #include "movie/edits.h"
@@ -516,8 +517,7 @@ OSErr editedTrackSegment_priv(Track track, TimeValue start, TimeValue duration) 
   invalidateMovieTimeTableValidityInfo(movie);
   const ComponentInstance handler = GetTrackMediaComponent_priv(track);
   if (!handler) return noErr;
-  const ComponentResult result = MediaTrackEditedAtTime(handler, start, duration);
-  const OSErr error = notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
+  const OSErr error = ifAnswered(MediaTrackEditedAtTime(handler, start, duration));
   // What holds sound and pictures in one may only now have something to be heard.
   bool isMixed = false;
   const bool isNew = start == 0 && duration > 0 && duration == (*track)->duration;

@@ -11,6 +11,7 @@
 #include "host/fixed.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/activation.h"
+#include "movie/ask_handler.h"
 #include "movie/change.h"
 #include "movie/edits.h"
 #include "movie/media.h"
@@ -56,8 +57,7 @@ void adjustTrackTimeScale(Track track, TimeScale scale) {
 OSErr tellTimeScale(Track track, Word scale) {
   const ComponentInstance handler = GetTrackMediaComponent_priv(track);
   if (!handler) return noErr;
-  const ComponentResult result = MediaMovieTimeScaleChanged(handler, scale);
-  return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
+  return ifAnswered(MediaMovieTimeScaleChanged(handler, scale));
 }
 
 // Makes a track of an older file one like all others.

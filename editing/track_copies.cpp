@@ -18,6 +18,7 @@
 #include "metadata/text_codes.h"
 #include "metadata/user_data.h"
 #include "movie/apertures.h"
+#include "movie/ask_handler.h"
 #include "movie/edits.h"
 #include "movie/handles.h"
 #include "movie/layers.h"
@@ -34,11 +35,6 @@ namespace {
 
 constexpr OSType storedApertures[] = {cleanApertureDimensions, productionApertureDimensions,
                                       encodedPixelsDimensions};
-
-// The error of a call that a media handler need not answer.
-OSErr ifAnswered(ComponentResult result) {
-  return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
-}
 
 // Puts a copy of one handle, which may be NULL, into the place of another.
 OSErr copyHandle(Handle from, Handle* to) {

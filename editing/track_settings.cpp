@@ -4,6 +4,7 @@
 #include "editing/editing.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/apertures.h"
+#include "movie/ask_handler.h"
 #include "movie/clones.h"
 #include "movie/coverage.h"
 #include "movie/movie.h"
@@ -30,8 +31,7 @@ OSErr SetTrackDimensions_priv(Track track, Fixed width, Fixed height) {
   areaChanged(track);
   OSErr error = noErr;
   if (ComponentInstance handler = GetTrackMediaComponent_priv(track)) {
-    const ComponentResult result = MediaDimensionChanged(handler, width, height);
-    if (!notImplemented(result)) error = static_cast<OSErr>(result);
+    error = ifAnswered(MediaDimensionChanged(handler, width, height));
     RSetMoviesError_priv(error);
   }
   BumpTrackSeed_priv(track);
@@ -45,14 +45,9 @@ OSErr SetTrackVolume_priv(Track track, std::int16_t volume) {
   BumpTrackSeed_priv(track);
   const ComponentInstance handler = GetTrackMediaComponent_priv(track);
   if (!handler) return noErr;
-  ComponentResult result = noErr;
-  if ((*track)->sound.hasSubContext) {
-    result = MediaSetVolume(handler, volume);
-  } else {
-    result = TrackVolumeChanged(track, signedMovieVolume((*track)->movie));
-  }
-  const OSErr error = notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
-  return recorded(error);
+  return recorded((*track)->sound.hasSubContext
+                      ? ifAnswered(MediaSetVolume(handler, volume))
+                      : TrackVolumeChanged(track, signedMovieVolume((*track)->movie)));
 }
 
 OSErr SetTrackID_priv(Track track, std::int32_t trackID) {

@@ -7,6 +7,11 @@
 
 inline bool hasNoHandler(Media media) { return isMedia(media) && !(*media)->handler; }
 
+// The error of a call that a handler need not answer.
+[[nodiscard]] constexpr OSErr ifAnswered(ComponentResult result) {
+  return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
+}
+
 // Checks the media, hands the arguments on to its handler, and records what that answers.
 template <typename Call, typename... Arguments>
 [[nodiscard]] OSErr askHandler(Media media, Call call, Arguments... arguments) {

@@ -5,6 +5,7 @@
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
+#include "movie/ask_handler.h"
 #include "movie/records.h"
 #include "movie/track.h"
 #include "movie/track_sound.h"
@@ -37,9 +38,8 @@ OSErr TrackVolumeChanged(Track track, std::int16_t movieVolume) {
   if (!handler) return noErr;
   const std::int16_t own = (*track)->volume;
   const std::int32_t volume = movieVolume > 0 && own > 0 ? movieVolume * own / 255 : 0;
-  const ComponentResult result =
-      MediaSetVolume(handler, static_cast<std::int16_t>(std::min<std::int32_t>(volume, INT16_MAX)));
-  return notImplemented(result) ? noErr : static_cast<OSErr>(result);  // it makes no sound
+  return ifAnswered(
+      MediaSetVolume(handler, static_cast<std::int16_t>(std::min<std::int32_t>(volume, INT16_MAX))));
 }
 
 OSErr tellTrackVolumeChanged_IfNoAudioContext(Track track, Word movieVolume) {

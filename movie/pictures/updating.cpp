@@ -6,6 +6,7 @@
 #include "host/grevel/port_state.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
+#include "movie/ask_handler.h"
 #include "movie/coverage.h"
 #include "movie/handles.h"
 #include "movie/movie.h"
@@ -36,8 +37,7 @@ OSErr updateMedia(Media media, Word invalid) {
   RgnHandle shown = (*track)->space.displayRgn;
   if (shown && !boundsMeet(shown, region)) return noErr;
   (*track)->coverage.redrawPending = true;
-  const ComponentResult result = MediaUpdateMovie((*media)->handler, region);
-  return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
+  return ifAnswered(MediaUpdateMovie((*media)->handler, region));
 }
 
 OSErr everything(OwnedRgn* region) {

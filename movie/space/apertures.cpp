@@ -51,11 +51,6 @@ const Set* setNamed(OSType identifier) {
   return nullptr;
 }
 
-// A handler that has nothing to say about apertures is content with what there is.
-OSErr orContent(ComponentResult result) {
-  return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
-}
-
 }  // namespace
 
 OSType GetMovieApertureMode(Movie movie) {
@@ -133,7 +128,7 @@ bool doesAnyTrackHaveApertureModeDimensions(Movie movie) {
 OSErr GenerateTrackApertureModeDimensions_priv(Track track) {
   if (!isValid(track)) return invalidTrack;
   ComponentInstance handler = GetTrackMediaComponent_priv(track);
-  return handler ? recorded(orContent(MediaGenerateApertureModeDimensions(handler))) : OSErr{noErr};
+  return handler ? recorded(ifAnswered(MediaGenerateApertureModeDimensions(handler))) : OSErr{noErr};
 }
 
 OSErr GenerateMovieApertureModeDimensions_priv(Movie movie) {
@@ -154,7 +149,8 @@ OSErr SetTrackApertureModeDimensionsUsingSampleDescription_priv(Track track,
   }
   ComponentInstance handler = GetTrackMediaComponent_priv(track);
   if (!handler) return noErr;
-  return recorded(orContent(MediaSetTrackApertureModeDimensionsUsingSampleDescription(handler, description)));
+  return recorded(
+      ifAnswered(MediaSetTrackApertureModeDimensionsUsingSampleDescription(handler, description)));
 }
 
 OSErr SetTrackApertureModeDimensionsUsingTrack_priv(Track track, Track source) {

@@ -3,6 +3,7 @@
 #include "host/grevel/screen_pixels.h"
 #include "host/grevel/worlds.h"
 #include "kinemo/calls/media_handler.h"
+#include "movie/ask_handler.h"
 #include "movie/coverage.h"
 #include "movie/movie_regions.h"
 #include "movie/play_hints.h"
@@ -110,8 +111,7 @@ OSErr TellMediaGWorldChanged_priv(Media media, Movie movie) {
   const DrawingPlace place = drawingPlace(track);
   (*track)->coverage.mediaGWorld = place.port;
   (*track)->coverage.mediaDevice = place.device;
-  const ComponentResult result = MediaGWorldChanged(handler, place.port, place.device);
-  return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
+  return ifAnswered(MediaGWorldChanged(handler, place.port, place.device));
 }
 
 OSErr CallMediaGWorldChanged(Media media, Word movie) {

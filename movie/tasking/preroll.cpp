@@ -8,6 +8,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/own_plug_ins/audio_messages.h"
 #include "movie/activation.h"
+#include "movie/ask_handler.h"
 #include "movie/coverage.h"
 #include "movie/movie_time.h"
 #include "movie/records.h"
@@ -36,8 +37,7 @@ OSErr prerollMedia(Media media, const Start* start) {
   const bool coverageChanged = (*(*track)->movie)->coverage.dirty;
   const bool matrixChanged = (*track)->space.matrixChangePending;
   if (coverageChanged || matrixChanged) CallMediaMatrixChanged_priv(media, matrixChanged, coverageChanged);
-  const ComponentResult result = MediaPreRoll(handler, start->time, start->rate);
-  return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
+  return ifAnswered(MediaPreRoll(handler, start->time, start->rate));
 }
 
 OSErr prerollAll(Movie movie, const Start* start) {
