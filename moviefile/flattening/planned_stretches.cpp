@@ -1,7 +1,7 @@
 #include "moviefile/flattening/planned_stretches.h"
 
 #include <algorithm>
-#include <cstdlib>
+#include <cmath>
 #include <utility>
 
 #include "editing/edit_list.h"
@@ -31,16 +31,18 @@ OSErr PlannedStretches::plan() {
   return error;
 }
 
-// Edits that go on with each other are one. Their times may be rounded.
+// Edits that go on with each other are one. Their times may be rounded, by less than a unit of the media: who leaves out a
+// whole one has cut out a sample.
 std::vector<PlayedEdit> PlannedStretches::findClips() const {
   std::vector<PlayedEdit> clips;
   for (const PlayedEdit& edit : playedEdits()) {
     PlayedEdit* const last = clips.empty() ? nullptr : &clips.back();
-    const auto playedUntil = [&] {
-      return last->mediaStart + playedDuration(edit.start - last->start, movieScale_, scale_, last->rate);
+    const auto leftOut = [&] {
+      const double played = static_cast<double>((edit.start - last->start) * scale_) / movieScale_;
+      return static_cast<double>(edit.mediaStart - last->mediaStart) - played * last->rate / fixedOne;
     };
     const bool goesOn = last && last->mediaStart >= 0 && edit.mediaStart >= 0 && last->rate == edit.rate &&
-                        std::abs(edit.mediaStart - playedUntil()) <= 1;
+                        std::abs(leftOut()) < 1;
     if (goesOn) {
       last->end = edit.end;
     } else {

@@ -498,3 +498,18 @@ TEST_F(Flattening, KeepsLongSoundsThatOverlap) {
   EXPECT_TRUE(extractSound(flat, 0, 2 * seconds * rate) == extractSound(movie, 0, 2 * seconds * rate));
   for (const Movie each : {flat, movie, clip}) DisposeMovie(each);
 }
+
+// As for two microphones that shall agree. What follows was played a sample late, or the sample was not repeated.
+TEST_F(Flattening, KeepsCutsOfASingleSample) {
+  constexpr std::uint32_t rate = 8000;
+  const Movie movie = NewMovie(0);
+  addSoundTrack(movie, rate, 1, 3000,
+                [](std::uint32_t frame, std::uint32_t) { return frame * 7919 % 65536 / 65536.0 - 0.5; });
+  ASSERT_EQ(SetMovieTimeScale(movie, rate), noErr);
+  ASSERT_EQ(DeleteMovieSegment(movie, 1000, 1), noErr);
+  ASSERT_EQ(InsertMovieSegment(movie, movie, 1999, 1, 2000), noErr);
+  const Movie flat = flatten(movie, flattenAddMovieToDataFork, createMovieFileDeleteCurFile);
+  ASSERT_TRUE(flat);
+  EXPECT_TRUE(extractSound(flat, 0, 3000) == extractSound(movie, 0, 3000));
+  for (const Movie each : {flat, movie}) DisposeMovie(each);
+}
