@@ -8,6 +8,7 @@
 #include "editing/alternates.h"
 #include "editing/editing.h"
 #include "editing/sample_formats.h"
+#include "movie/chapters.h"
 #include "movie/records.h"
 #include "movie/time_scale.h"
 #include "movie/track_references.h"
@@ -35,8 +36,6 @@ bool hasAlternates(Track track) {
   const std::int16_t group = (*track)->alternateGroup;
   return group != 0 && tracksOfGroup((*track)->movie, group).size() > 1;
 }
-
-bool hasPictures(Track track) { return (*track)->width > 0 && (*track)->height > 0; }
 
 // Most other programs read all samples of a track as its first description says.
 bool hasFormatsOf(Media media, Media clip) {
@@ -253,5 +252,10 @@ class Pairing {
 };
 
 }  // namespace
+
+bool hasPictures(Track track) {
+  const bool isOff = !((*track)->versionFlags & trackEnabled);
+  return (*track)->width > 0 && (*track)->height > 0 && !(isOff && namesChapters(track));
+}
 
 std::vector<TrackPair> pairTracks(Movie clip, Movie movie) { return Pairing(clip, movie).run(); }

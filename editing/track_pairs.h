@@ -30,5 +30,8 @@ OSErr editTracksOf(Movie movie, Edit edit) {
   return noErr;
 }
 
+// Whether it can lie in front of others or behind them. Chapters that are off are told, and nobody sees them.
+bool hasPictures(Track track);
+
 // One for each track of the clip, in its order. Only tracks that are there now are paired.
 std::vector<TrackPair> pairTracks(Movie clip, Movie movie);

@@ -8,6 +8,7 @@
 #include "editing/editing.h"
 #include "editing/media_copy.h"
 #include "editing/sample_formats.h"
+#include "editing/track_pairs.h"
 #include "host/errors.h"
 #include "host/fixed.h"
 #include "kinemo/error_numbers.h"
@@ -113,7 +114,7 @@ bool changesWhatIsInFront(Track track, Track first) {
   const Movie movie = (*track)->movie;
   return std::any_of((*movie)->tracks, (*movie)->tracks + (*movie)->trackCount, [&](Track other) {
     const auto depth = depthOf(other);
-    return (*other)->width > 0 && depth > ends.first && depth < ends.second && playTogether(track, other);
+    return depth > ends.first && depth < ends.second && playTogether(track, other) && hasPictures(other);
   });
 }
 
@@ -122,7 +123,7 @@ bool canFollow(Track track, const std::vector<Track>& parts) {
   return lieInTheSamePlace(track, parts[0], trackEnabled | trackUsage) &&
          std::ranges::none_of(parts, [&](Track part) { return playTogether(part, track); }) &&
          haveLikeMedia(parts[0], track) && !isOneOfSeveral(track) && !isOneOfSeveral(parts[0]) &&
-         !((*track)->width > 0 && changesWhatIsInFront(track, parts[0]));
+         !(hasPictures(track) && changesWhatIsInFront(track, parts[0]));
 }
 
 bool holdsEncrypted(const SourceTrack& source) {

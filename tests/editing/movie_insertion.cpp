@@ -319,6 +319,29 @@ TEST(MovieInsertion, KeepsWhatLiesInFrontAlsoWithChapters) {
   }
 }
 
+// Nobody sees a list of chapters, so titles may lie on either side of it.
+TEST(MovieInsertion, KeepsOneListOfChaptersAlsoWithTitles) {
+  TextDescription look{};
+  look.size = sizeof look;
+  look.type = 'text';
+  OwnedHandle description;
+  PtrToHand(&look, description.out(), sizeof look);
+  const Film film("kk");
+  Film clip("rr");
+  SetTrackVolume(clip.addTrack("gg"), 7);  // not like the one that is there
+  const MemoryTrack chapters(film, 'text', {0, 0, 1, 1}), more(clip, 'text', {0, 0, 1, 1});
+  for (const MemoryTrack* each : {&chapters, &more}) {
+    each->add(description, std::string("\0\1a", 3), 20);
+    SetTrackEnabled(*each, false);
+    const Track pictures = GetMovieIndTrack(GetTrackMovie(*each), 1);
+    ASSERT_EQ(AddTrackReference(pictures, *each, 'chap', nullptr), noErr);
+  }
+  ASSERT_EQ(InsertMovieSegment(clip, film, 0, 20, 20), noErr);
+  EXPECT_EQ(film.plays(), "kkgg");
+  EXPECT_EQ(GetTrackDuration(chapters), 40);
+  EXPECT_EQ(GetMovieTrackCount(film), 3);
+}
+
 TEST(MovieInsertion, LeavesPicturesWhereTheyAre) {
   constexpr Fixed one = 0x10000;
   constexpr MatrixRecord byTelephone{0, -one, 0, one, 0, 0, 0, 0, 0x40000000};
