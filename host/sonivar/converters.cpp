@@ -58,9 +58,12 @@ std::unique_ptr<SampleConverter> makeSampleConverter(const AudioStreamBasicDescr
 // Several makers can have a codec for the format, and one of them may take a form of it that others refuse.
 std::int32_t openCodec(OSType type, OSType format, const AudioStreamBasicDescription& from,
                        const AudioStreamBasicDescription& to, OwnedInstance* codec) {
-  const auto initialize = [&] {
-    return *codec ? resultOf(callComponent<audioCodecInitializeSelector, Word, Word>(*codec, &from, &to))
-                  : std::int32_t{unknownAudioFormat};
+  const auto initialize = [&]() -> std::int32_t {
+    if (!*codec) return unknownAudioFormat;
+    const ComponentResult result =
+        callComponent<audioCodecInitializeSelector, Word, Word>(*codec, &from, &to);
+    // One that has nothing to prepare takes every form of its format.
+    return notImplemented(result) ? 0 : static_cast<std::int32_t>(result);
   };
   codec->reset(OpenDefaultComponent(type, format));
   const std::int32_t refusal = initialize();

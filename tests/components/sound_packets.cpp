@@ -145,18 +145,16 @@ TEST_F(SoundPackets, MayHaveAsManyBytesAsFrames) {
     ASSERT_FLOAT_EQ(sound[i], levelOf(static_cast<int>(i / framesInPacket))) << i;
 }
 
-// Where they vary, nothing says how long they can be.
+// Where they vary, nothing says how long they can be. Decoding is all that a codec must do.
 TEST_F(SoundPackets, MayBeLong) {
   constexpr std::uint32_t frames = 20000;
-  constexpr auto accept = [](Word, Word, Word) { return std::int32_t{0}; };
   constexpr auto fill = [](Word, Word, std::uint32_t, float* samples, std::uint32_t* size) {
     if (*size < frames * sizeof(float)) return std::int32_t{paramErr};
     std::fill_n(samples, frames, 0.5f);
     *size = frames * sizeof(float);
     return std::int32_t{0};
   };
-  static constexpr ComponentOperation longPackets[] = {{audioCodecInitializeSelector, receiveCall<accept>},
-                                                       {audioCodecDecodeSelector, receiveCall<fill>}};
+  static constexpr ComponentOperation longPackets[] = {{audioCodecDecodeSelector, receiveCall<fill>}};
   RegisterComponent({{'adec', 'long', 'test', 0, 0}, 1, "Long", longPackets, {}});
   const AudioStreamBasicDescription from{rate, 'long', 0, 0, 0, 0, 1, 0, 0},
       to{rate, 'lpcm', audioIsFloat | audioIsPacked | audioIsNativeEndian, 4, 1, 4, 1, 32, 0};
