@@ -121,9 +121,11 @@ OSErr PlannedSound::addPackets(Packet first, TimeValue64 end) {
   if (mediaEnd > first.appears) error = find(mediaEnd - 1, &last);
   if (error != noErr || last.number < first.number) return error;
   if (next_ != first.number) error = addWhole(&first);
+  if (error != noErr) return error;
   runs_.push_back({times_.size(), first.number, nullptr, OwnedHandle(), false});
-  const OwnedHandle description(error == noErr ? QRMemNewHandle(0, &error) : nullptr);
-  for (next_ = first.number; error == noErr && next_ <= last.number && times_.size() <= mostSamples;) {
+  const OwnedHandle description(QRMemNewHandle(0, &error));
+  if (error != noErr) return error;
+  for (next_ = first.number; next_ <= last.number && times_.size() <= mostSamples;) {
     Owned<KMSampleTable> table;
     TimeValue64 appears = 0;
     error = writer().getSamples(next_, last.number - next_ + 1, description, &appears, table.out());
@@ -138,7 +140,7 @@ OSErr PlannedSound::addPackets(Packet first, TimeValue64 end) {
   }
   // The last one of a file may claim to be shorter.
   end_ = std::max(end_, times_.back().decoded + packetLength_);
-  return error;
+  return noErr;
 }
 
 // Where a clip of MP3 begins, the packets before it are missing. So its first one gets what they have of it.

@@ -290,6 +290,20 @@ TEST_F(DamagedTracks, KeepTablesThatNobodyKnows) {
   EXPECT_EQ(GetMediaSyncSampleCount(GetTrackMedia(GetMovieIndTrack(repaired.movie, 1))), 1);
 }
 
+// They can be opened, but nobody can tell what their sound is.
+TEST_F(DamagedTracks, AreNotFlattenedWithoutTheirDescription) {
+  std::string film = makeFilm([](Movie movie) {
+    const Track track = NewMovieTrack(movie, 0, 0, 0);
+    NewTrackMedia(track, 'soun', 9000, nullptr, 0);  // in which a sample lasts no longer than a packet
+    addSample(track, 'soun', 'soun');
+  });
+  damage(&film, 0, {"the number of the description", 'stsc', 23, "\2"});
+  write("film.mov", film);
+  const MovieIn opened("film.mov");
+  EXPECT_EQ(flattenOverItself(opened.movie), noSuchSampleDescription);
+  EXPECT_TRUE(read("film.mov") == film);
+}
+
 TEST_F(DamagedTracks, AreAnErrorWhenThereAreNoOthers) {
   std::string film = makeFilm();
   for (std::size_t track = 0; track < std::size(kinds); ++track) damage(&film, track, damages[track]);
