@@ -194,8 +194,8 @@ OSErr addSampleDescription(MediaHandler* handler, SampleDescriptionHandle descri
 OSErr setSampleDescription(MediaHandler* handler, std::int32_t index, SampleDescriptionHandle description) {
   OwnedHandle copy;
   if (const OSErr error = copyDescription(description, &copy)) return error;
-  const OSErr error = KMSampleTableSetSampleDescription(
-      handler->samples().table(), index, reinterpret_cast<SampleDescriptionHandle>(Handle{copy}), 0);
+  const OSErr error =
+      handler->samples().setDescription(index, reinterpret_cast<SampleDescriptionHandle>(Handle{copy}));
   if (error == noErr) handler->store->framesChanged();
   return error;
 }

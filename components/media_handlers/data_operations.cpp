@@ -58,7 +58,7 @@ OSErr compareDataRef(MediaHandler* handler, std::int16_t index, Handle dataRef, 
 // Asked when a file of this name was found in another place.
 OSErr isDataRefOK(MediaHandler* handler, std::int16_t index, Handle alias, bool* isOK) {
   if (!alias || !isOK) return paramErr;
-  *isOK = handler->data().isFileWith(endOfData(handler->samples(), index), alias);
+  *isOK = handler->data().isFileWith(handler->samples().endOfData(index), alias);
   return noErr;
 }
 
@@ -214,20 +214,8 @@ constexpr ComponentOperation dataCalls[] = {
 
 }  // namespace
 
-std::int64_t endOfData(Samples& samples, std::int16_t index) {
-  std::int64_t end = 0;
-  std::int32_t lastDescription = 0;
-  bool isThere = false;
-  for (const Chunk& chunk : samples.chunks()) {
-    if (std::exchange(lastDescription, chunk.description) != chunk.description)
-      isThere = samples.dataRefOf(chunk.description) == index;
-    if (isThere) end = std::max(end, chunk.offset + chunk.size);
-  }
-  return end;
-}
-
 bool needsData(MediaHandler* handler, std::int16_t index) {
-  return handler->samples().count() == 0 || endOfData(handler->samples(), index) > 0;
+  return handler->samples().count() == 0 || handler->samples().endOfData(index) > 0;
 }
 
 bool hasAllData(MediaHandler* handler) {

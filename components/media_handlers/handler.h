@@ -105,8 +105,6 @@ struct MediaHandler : std::enable_shared_from_this<MediaHandler> {
 MediaHandler* mediaHandler(ComponentInstance instance);
 // The handler that keeps the samples of a media: its own, or the one that a plug-in leaves them to.
 MediaHandler* handlerBehind(Media media);
-// Where the samples end that lie behind a data reference.
-std::int64_t endOfData(Samples& samples, std::int16_t index);
 // Whether any sample lies behind a data reference. What none of them needs may be missing.
 bool needsData(MediaHandler* handler, std::int16_t index);
 // Whether the data of all samples was found.

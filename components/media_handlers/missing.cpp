@@ -186,11 +186,7 @@ bool beginsWithSomething(MediaHandler* handler, std::int32_t id) {
 
 // When a film is saved that was cut off, zeros keep the place of what it lacks.
 bool endsWithNothing(MediaHandler* handler, std::int16_t index) {
-  KMSampleTableEntry last{};
-  for (const KMSampleTableEntry& entry : handler->samples().entries()) {
-    const bool isBehind = entry.dataOffset + entry.dataSize > last.dataOffset + last.dataSize;
-    if (isBehind && handler->samples().dataRefOf(entry.descriptionID) == index) last = entry;
-  }
+  const KMSampleTableEntry last = handler->samples().lastRunIn(index);
   constexpr std::uint32_t enough = 16;
   const std::uint32_t size = last.dataSize / std::max(last.numberOfSamples, 1u);
   const std::int64_t place = last.dataOffset + last.dataSize - size;
@@ -205,7 +201,7 @@ bool endsWithNothing(MediaHandler* handler, std::int16_t index) {
 OSErr problemOfFiles(MediaHandler* handler) {
   const OSErr tooManyAreOpen = errorFromErrno(EMFILE);
   for (const std::int16_t i : upTo(handler->data().count())) {
-    const std::int64_t end = endOfData(handler->samples(), i);
+    const std::int64_t end = handler->samples().endOfData(i);
     if (end <= 0) continue;
     if (handler->data().hasBegun(i) == tooManyAreOpen) return tooManyAreOpen;
     if (handler->data().endsBefore(i, end) || endsWithNothing(handler, i)) return eofErr;

@@ -49,6 +49,29 @@ std::int16_t Samples::dataRefOf(std::int32_t description) const {
   return std::max<std::int16_t>((*copy)->dataRefIndex, 1);
 }
 
+KMSampleTableEntry Samples::lastRunIn(std::int16_t dataRef) {
+  if (lastRuns_.empty()) {
+    std::vector<KMSampleTableEntry> found(1);
+    std::int32_t description = 0;
+    std::size_t place = 0;
+    for (const KMSampleTableEntry& run : entries()) {
+      if (std::exchange(description, run.descriptionID) != run.descriptionID)
+        place = static_cast<std::size_t>(dataRefOf(run.descriptionID));
+      if (place >= found.size()) found.resize(place + 1);
+      KMSampleTableEntry& last = found[place];
+      if (run.dataOffset + run.dataSize > last.dataOffset + last.dataSize) last = run;
+    }
+    lastRuns_ = std::move(found);
+  }
+  const auto place = static_cast<std::size_t>(dataRef);
+  return place < lastRuns_.size() ? lastRuns_[place] : KMSampleTableEntry{};
+}
+
+OSErr Samples::setDescription(std::int32_t index, SampleDescriptionHandle description) {
+  lastRuns_.clear();
+  return KMSampleTableSetSampleDescription(table_, index, description, 0);
+}
+
 OSErr Samples::copyFrom(const Samples& source) {
   if (!table_) return memFullErr;
   setTimeScale(KMSampleTableGetTimeScale(source.table_));
@@ -82,6 +105,7 @@ OSErr Samples::add(std::span<const KMSampleTableEntry> runs, std::int64_t* decod
 void Samples::entriesChange() {
   chunks_.clear();
   syncEntries_.reset();
+  lastRuns_.clear();
   storedTables_.clear();
   if (!otherAtoms_.empty()) otherAtoms_ = atomsThatCount(otherAtoms_);
 }

@@ -147,6 +147,13 @@ class Samples {
 
   // Where the samples of a description lie: the index of a data reference.
   std::int16_t dataRefOf(std::int32_t description) const;
+  // Of all that lie behind a data reference the run that ends last; one without samples when there is none.
+  KMSampleTableEntry lastRunIn(std::int16_t dataRef);
+  std::int64_t endOfData(std::int16_t dataRef) {
+    const KMSampleTableEntry last = lastRunIn(dataRef);
+    return last.dataOffset + last.dataSize;
+  }
+  [[nodiscard]] OSErr setDescription(std::int32_t index, SampleDescriptionHandle description);
 
   // --- Chunks, from 1
   const std::vector<Chunk>& chunks();
@@ -183,6 +190,7 @@ class Samples {
   STContext search_;
   std::vector<Chunk> chunks_;                              // empty until somebody asks
   std::optional<std::vector<std::uint32_t>> syncEntries_;  // the same
+  std::vector<KMSampleTableEntry> lastRuns_;               // the same, by data references
   std::int32_t preferredChunkSize_ = 1 << 20;
   bool holdSound_ = false;
   std::string storedTables_, otherAtoms_;

@@ -63,13 +63,12 @@ struct StoredStyle {
 };
 static_assert(sizeof(StoredStyle) == 12);
 
-// Characters beyond 16 bits have two units.
-std::size_t unitOfCharacter(std::u16string_view text, std::size_t character) {
-  std::size_t unit = 0;
-  for (; character > 0 && unit < text.size(); --character) {
-    unit += text[unit] >= 0xD800 && text[unit] < 0xDC00 ? 2 : 1;
-  }
-  return std::min(unit, text.size());
+// Where each character begins: those beyond 16 bits have two units.
+std::vector<std::size_t> startsOfCharacters(std::u16string_view text) {
+  std::vector<std::size_t> starts;
+  for (std::size_t unit = 0; unit < text.size(); unit += text[unit] >= 0xD800 && text[unit] < 0xDC00 ? 2 : 1)
+    starts.push_back(unit);
+  return starts;
 }
 
 // Behind the length there may be more that is no text.
@@ -106,6 +105,10 @@ std::vector<TextStyle> stylesIn(MediaHandler* handler, const ShownSample& shown,
     Big<OSType> type;
   };
   const auto& length = *reinterpret_cast<const Big<std::uint16_t>*>(all.data());
+  const std::vector<std::size_t> starts = startsOfCharacters(text);
+  const auto unitOf = [&](std::size_t character) {
+    return character < starts.size() ? starts[character] : text.size();
+  };
   std::vector<TextStyle> styles;
   for (std::size_t place = 2 + std::size_t{length}; place + sizeof(Head) + 2 <= all.size();) {
     const auto& head = *reinterpret_cast<const Head*>(all.data() + place);
@@ -115,8 +118,8 @@ std::vector<TextStyle> stylesIn(MediaHandler* handler, const ShownSample& shown,
     const std::size_t count = head.type == 'styl' ? (size - sizeof(Head) - 2) / sizeof(StoredStyle) : 0;
     for (std::size_t i = 0; i < count; ++i) {
       const BigColor color = stored[i].color;
-      styles.push_back({unitOfCharacter(text, stored[i].first), unitOfCharacter(text, stored[i].end),
-                        stored[i].face, stored[i].size, color});
+      styles.push_back(
+          {unitOf(stored[i].first), unitOf(stored[i].end), stored[i].face, stored[i].size, color});
     }
     place += size;
   }

@@ -1,5 +1,6 @@
 // Sample descriptions, data references and metadata: what entries refer to.
 #include <algorithm>
+#include <cstddef>
 #include <cstring>
 #include <functional>
 #include <string_view>
@@ -81,7 +82,8 @@ std::size_t hashOf(Handle handle, Size begin, Size end) {
 NumberedHandle asItem(SampleDescriptionHandle description, std::int32_t mediaID) {
   const auto handle = reinterpret_cast<Handle>(description);
   const Size end = handle ? describedSize(handle) : 0;
-  return {static_cast<std::uint32_t>(mediaID), handle, hashOf(handle, sizeof(SampleDescription), end)};
+  return {static_cast<std::uint32_t>(mediaID), handle,
+          hashOf(handle, offsetof(SampleDescription, dataRefIndex), end)};
 }
 NumberedHandle asItem(Handle dataRef, OSType type) {
   return {type, dataRef, hashOf(dataRef, 0, dataRef ? QRMemGetHandleSize(dataRef) : 0)};

@@ -25,17 +25,23 @@ struct Samples {
   OSType kind;
   std::string description;
   std::uint32_t chunks, inEach, size, place;
+  std::uint16_t dataRefs =
+      1;  // each has a chunk and a description of its own; what is left lies behind the last one
 
   std::uint32_t count() const { return chunks * inEach; }
   std::string table() const {
-    std::string places;
+    std::string places, descriptions, runs;
     for (std::uint32_t i = 0; i < chunks; ++i) places += bigEndian(place);
-    return atom(
-        'stbl',
-        fullAtom('stsd',
-                 bigEndian(1) + bigEndian(static_cast<std::uint32_t>(description.size() + 4)) + description) +
-            fullAtom('stts', numbers({1, count(), 1})) + fullAtom('stsz', numbers({size, count()})) +
-            fullAtom('stsc', numbers({1, 1, inEach, 1})) + fullAtom('stco', bigEndian(chunks) + places));
+    for (std::uint16_t i = 1; i <= dataRefs; ++i) {
+      descriptions += bigEndian(static_cast<std::uint32_t>(description.size() + 4)) +
+                      description.substr(0, 10) + bigEndian(i) + description.substr(12);
+      runs += numbers({i, inEach, i});
+    }
+    return atom('stbl', fullAtom('stsd', numbers({dataRefs}) + descriptions) +
+                            fullAtom('stts', numbers({1, count(), 1})) +
+                            fullAtom('stsz', numbers({size, count()})) +
+                            fullAtom('stsc', numbers({dataRefs}) + runs) +
+                            fullAtom('stco', bigEndian(chunks) + places));
   }
 };
 
@@ -210,16 +216,19 @@ static int openDataHandlers() {
   return count;
 }
 
-// One more would be a negative number of them. Nothing plays from most of them.
+// One more would be a negative number of them.
 TEST_F(Claims, DataReferences) {
   if (slownessOfTests > 1) GTEST_SKIP() << "the first machine needs ten seconds for them";
   std::string all = bigEndian(INT16_MAX);
   for (int i = 0; i < INT16_MAX; ++i) all += fullAtom('url ', "x" + std::to_string(i));
-  const Samples text{'text', textDescription, 1, 1, 2, 8};
-  makeFilm(track(1, text, "", all), text.count());
-  {
-    const MovieIn film("film.mov");
-    EXPECT_LT(openDataHandlers(), 10) << "the program can open only so many components";
+  const Samples oneIsUsed{'text', textDescription, 1, 1, 2, 8},
+      allAreUsed{'text', textDescription, INT16_MAX, 1, 2, 8, INT16_MAX};
+  for (const Samples& texts : {oneIsUsed, allAreUsed}) {
+    makeFilm(track(1, texts, "", all), texts.count());
+    {
+      const MovieIn film("film.mov");
+      EXPECT_LT(openDataHandlers(), 10) << "the program can open only so many components";
+    }
+    useFilm();
   }
-  useFilm();
 }
