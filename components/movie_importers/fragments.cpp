@@ -288,8 +288,11 @@ OSErr addMP4(FragmentImporter* importer, Handle dataRef, OSType type, Movie movi
   return error;
 }
 
-// Such files name no part to play as a preview: it is their beginning.
+// Such files name no part to play as a preview, unless the film was saved here before: it is their beginning.
 void makePreview(Movie movie) {
+  TimeValue saved = 0;
+  GetMoviePreviewTime(movie, nullptr, &saved);
+  if (saved > 0) return;
   constexpr TimeValue seconds = 5;
   const std::int64_t longest = std::int64_t{seconds} * GetMovieTimeScale(movie);
   SetMoviePreviewTime(movie, 0,

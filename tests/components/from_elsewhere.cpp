@@ -227,6 +227,25 @@ TEST_F(FilmsFromElsewhere, OpenAsTheirMakerDescribesThem) {
   }
 }
 
+TEST_F(FilmsFromElsewhere, KeepThePreviewThatIsSavedWithThem) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_TRUE(ffmpeg("-f lavfi -i color=gray:r=5:d=4:s=64x48 -c:v mjpeg film.mp4"));
+  {
+    const MovieIn film("film.mp4");
+    SetMoviePreviewTime(film.movie, 1000, 2000);
+    const FSSpec file = specOf("film.mp4");
+    std::int16_t fork = 0;
+    ASSERT_EQ(OpenMovieFile(&file, &fork, 3), noErr);
+    EXPECT_EQ(UpdateMovieResource(film.movie, fork, movieInDataForkResID, nullptr), noErr);
+    EXPECT_EQ(CloseMovieFile(fork), noErr);
+  }
+  const MovieIn film("film.mp4");
+  TimeValue start = 0, duration = 0;
+  GetMoviePreviewTime(film.movie, &start, &duration);
+  EXPECT_EQ(start, 1000);
+  EXPECT_EQ(duration, 2000);
+}
+
 // Behind the last subtitle there is an empty one, which does not say how long it lasts.
 TEST_F(FilmsFromElsewhere, EndWithTheirPicturesAlsoBehindALongSubtitle) {
   if (!hasFFmpeg()) GTEST_SKIP();
