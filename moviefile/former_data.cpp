@@ -4,14 +4,17 @@
 #include <iterator>
 #include <limits>
 #include <span>
+#include <utility>
 
 #include "foundation/data_handlers.h"
 #include "foundation/movies_error.h"
 #include "host/aliases.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/calls/standard.h"
 #include "kinemo/data_handlers.h"
 #include "kinemo/opening.h"
+#include "kinemo/own_plug_ins/data_sources.h"
 #include "movie/handles.h"
 #include "movie/media_samples.h"
 #include "movie/movie.h"
@@ -95,14 +98,11 @@ thread_local FormerDataOfAll* ofAll = nullptr;
 
 class CandidateFilm {
  public:
-  explicit CandidateFilm(const FSSpec& file) {
-    constexpr std::uint32_t quietly = newMovieDontResolveDataRefs | newMovieDontAskUnresolvedDataRefs |
-                                      newMovieDontAutoAlternates | newMovieWithoutUser |
-                                      newMovieIdleImportOK | newMovieDontBlock;
-    if (NewAliasMinimal(&file, alias_.out()) != noErr ||
-        NewMovieFromDataRef_priv(&movie_, quietly, nullptr, alias_, 'alis') != noErr)
-      movie_ = nullptr;
+  explicit CandidateFilm(const FSSpec& file) : type_('alis') {
+    if (NewAliasMinimal(&file, dataRef_.out()) == noErr) open();
   }
+  // One version of what an address has.
+  explicit CandidateFilm(OwnedHandle bound) : dataRef_(std::move(bound)), type_('url ') { open(); }
   ~CandidateFilm() {
     if (movie_) DisposeMovie_priv(movie_);
   }
@@ -146,7 +146,7 @@ class CandidateFilm {
   void forEachOwnRun(See see) const {
     forEachDataRef(movie_, [&](Media media, std::int16_t index) {
       bool isOwn = false;
-      if (MediaCompareDataRefBlob((*media)->handler, index, alias_, 'alis', &isOwn) != noErr || !isOwn)
+      if (MediaCompareDataRefBlob((*media)->handler, index, dataRef_, type_, &isOwn) != noErr || !isOwn)
         return;
       forEachRun(media, [&](std::int16_t itsIndex, OSType format, const SampleRefRecord& run) {
         if (itsIndex == index) see(format, run);
@@ -155,16 +155,24 @@ class CandidateFilm {
   }
 
  private:
+  void open() {
+    constexpr std::uint32_t quietly = newMovieDontResolveDataRefs | newMovieDontAskUnresolvedDataRefs |
+                                      newMovieDontAutoAlternates | newMovieWithoutUser |
+                                      newMovieIdleImportOK | newMovieDontBlock;
+    if (NewMovieFromDataRef_priv(&movie_, quietly, nullptr, dataRef_, type_) != noErr) movie_ = nullptr;
+  }
+
   template <typename Read>
   bool readFile(Read read) const {
     OwnedInstance data;
-    if (OpenADataHandler_priv(alias_, 'alis', nullptr, 0, nullptr, dataRefCanRead, data.out()) != noErr)
+    if (OpenADataHandler_priv(dataRef_, type_, nullptr, 0, nullptr, dataRefCanRead, data.out()) != noErr)
       return false;
     HandlerStorage storage(data);
     return read(storage);
   }
 
-  OwnedHandle alias_;
+  OwnedHandle dataRef_;
+  const OSType type_;
   Movie movie_ = nullptr;
 };
 
@@ -290,22 +298,46 @@ Likeness compareWithFormer(const FormerData& former, const FSSpec& file) {
                                         : Likeness::unknown;
 }
 
-Likeness compareInPlace(const FormerData& former, const FSSpec& file) {
+namespace {
+
+template <typename Place>
+Likeness compareWithFilmIn(Place place, const FormerData& former) {
   MoviesErrorScope steps;
-  const CandidateFilm film(file);
+  const CandidateFilm film(std::move(place));
   const bool isOver = film ? isWrittenOver(former, film) : film.isUnfinished();
   steps.forget();
   return isOver ? Likeness::other : film ? Likeness::same : Likeness::unknown;
+}
+
+// What the media reads from a server, whatever the address has by now. NULL where the server names no versions.
+OwnedHandle boundAddress(Media media, std::int16_t dataRefIndex) {
+  ComponentInstance data = nullptr;
+  OwnedHandle bound;
+  if (MediaGetDataHandler((*media)->handler, dataRefIndex, &data) == noErr)
+    KMGetComponentProperty(data, 'dhlr', dataHandlerBoundRef, sizeof(Handle), bound.out(), nullptr);
+  return bound;
+}
+
+}  // namespace
+
+Likeness compareInPlace(const FormerData& former, const FSSpec& file) {
+  return compareWithFilmIn(file, former);
 }
 
 void KMCompareMediaFile_priv(Media media, std::int16_t dataRefIndex, bool* isOther) {
   // Nothing is missing of a new media. A copy of a film gets hundreds of them.
   if (Comparison::isRunning || !isMedia(media) || GetMediaSampleCount_priv(media) == 0) return;
   FSSpec file;
-  const std::int32_t fork = dataSourceOf((*media)->handler, dataRefIndex);
-  if (fork > INT16_MAX || GetOpenFileInfo(static_cast<std::int16_t>(fork), &file, nullptr, nullptr) != noErr)
+  OwnedHandle address;
+  const std::int32_t source = dataSourceOf((*media)->handler, dataRefIndex);
+  const bool isFile = source <= INT16_MAX;
+  if (!isFile) address = boundAddress(media, dataRefIndex);
+  if (isFile ? GetOpenFileInfo(static_cast<std::int16_t>(source), &file, nullptr, nullptr) != noErr
+             : !address)
     return;
   const Comparison comparison;
-  const Likeness likeness = compareInPlace(formerData(media, dataRefIndex, fork), file);
+  const FormerData former = formerData(media, dataRefIndex, source);
+  const Likeness likeness =
+      isFile ? compareInPlace(former, file) : compareWithFilmIn(std::move(address), former);
   if (likeness != Likeness::unknown) *isOther = likeness == Likeness::other;
 }

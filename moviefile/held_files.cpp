@@ -43,7 +43,9 @@ bool isOtherData(ComponentInstance media, std::int16_t index) {
   return isOther;
 }
 OSErr openDataOf(ComponentInstance media, std::int16_t index, ComponentInstance* data) {
-  if (isOtherData(media, index)) return unresolvedDataRef;
+  bool isOther = false;
+  MediaGetPrivateInfo(media, mediaDataToCopyIsOther, index, &isOther);
+  if (isOther) return unresolvedDataRef;
   const auto error = static_cast<OSErr>(MediaGetDataHandler(media, index, data));
   return error == noErr ? static_cast<OSErr>(DataHOpenForRead(*data)) : error;
 }

@@ -184,10 +184,11 @@ OSErr take(RemoteData* data, const URL& url) {
   return noErr;
 }
 OSErr setDataRef(RemoteData* data, Handle reference) {
-  const OSErr error = take(data, parseReference(reference));
-  if (error != noErr || data->wishes.isNew) return error;
   const std::int32_t source = sourceBehind(reference);
   const std::string version(versionMarkedIn(bytesIn(reference)));
+  if (source > 0 || !version.empty()) data->wishes.isNew = false;  // that one is never too old
+  const OSErr error = take(data, parseReference(reference));
+  if (error != noErr || data->wishes.isNew) return error;
   if (source > 0) return data->readFrom(source);
   return version.empty() ? error : data->readVersion(version);
 }

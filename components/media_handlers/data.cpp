@@ -209,10 +209,10 @@ std::int64_t MediaData::storedPlace(std::int16_t index, std::int64_t offset) con
   return next == copies.begin() ? offset : next[-1].place + (offset - next[-1].start);
 }
 
-bool MediaData::isOther(std::int16_t index, bool atOnce) {
+bool MediaData::isOther(std::int16_t index, RenderedAnew::When when) {
   Place* const found = place(index);
   return found && ComponentInstance{found->handler} && !media_.empty() &&
-         found->renderedAnew.isTrueFor(media_.front(), index, found->handler, atOnce);
+         found->renderedAnew.isTrueFor(media_.front(), index, found->handler, when);
 }
 
 OSErr MediaData::setAttributes(std::int16_t index, std::uint32_t attributes) {
@@ -368,7 +368,7 @@ OSErr MediaData::read(std::int16_t index, std::int64_t offset, void* bytes, std:
   if (const OSErr error = readableHandler(index, &instance)) return error;
   const ComponentResult result = readData(instance, offset, bytes, size);
   // What was read is the film's only if nobody had written it anew by then.
-  if (result != noErr || !isOther(index, false)) return static_cast<OSErr>(result);
+  if (result != noErr || !isOther(index, RenderedAnew::nowAndThen)) return static_cast<OSErr>(result);
   place(index)->missesFilm = true;
   return unresolvedDataRef;
 }
@@ -401,7 +401,7 @@ OSErr MediaData::availability(std::int16_t index, std::int64_t offset, std::int6
 int MediaData::timesGrown() {
   for (const std::int16_t index : upTo(count())) {
     Place& each = *place(index);
-    if (!each.missesFilm || isOther(index, false)) continue;
+    if (!each.missesFilm || isOther(index, RenderedAnew::nowAndThen)) continue;
     each.missesFilm = false;
     ++timesGrown_;
   }

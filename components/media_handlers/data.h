@@ -61,7 +61,7 @@ class MediaData {
 
   // Whether another program has rendered another film into the file: nothing is read there any more. Whoever plays need
   // not know at once.
-  bool isOther(std::int16_t index, bool atOnce = true);
+  bool isOther(std::int16_t index, RenderedAnew::When when = RenderedAnew::atOnce);
 
   // Files that are there stay the media's, also when they are renamed before anything is read, and so does memory that
   // goes with its last reader.

@@ -92,6 +92,8 @@ OSErr getPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Wor
     *second.to<bool*>() = handler->data().needsCopy(index);
   } else if (what == mediaDataIsOther) {
     *second.to<bool*>() = handler->data().isOther(index);
+  } else if (what == mediaDataToCopyIsOther) {
+    *second.to<bool*>() = handler->data().isOther(index, RenderedAnew::waiting);
   } else if (what == mediaDataIsNeeded) {
     *second.to<bool*>() = needsData(handler, index);
   } else if (what == mediaLosesSamples) {
@@ -222,7 +224,8 @@ bool hasAllData(MediaHandler* handler) {
   for (const std::int16_t i : upTo(handler->data().count())) {
     std::uint32_t attributes = 0;
     dropError("no attributes without a reference", handler->data().get(i, nullptr, nullptr, &attributes));
-    const bool isMissing = attributes & dataRefWasNotResolved || handler->data().isOther(i, false);
+    const bool isMissing =
+        attributes & dataRefWasNotResolved || handler->data().isOther(i, RenderedAnew::nowAndThen);
     if (isMissing && needsData(handler, i)) return false;
   }
   return true;

@@ -12,12 +12,14 @@
 
 namespace {
 
-std::uint64_t changeOf(ComponentInstance data) {
+// 0 when nothing can be compared. What a server has sent stays what it is.
+std::uint64_t changeOf(ComponentInstance data, bool waits) {
   std::int32_t source = 0;
   const ComponentResult result =
       KMGetComponentProperty(data, 'dhlr', dataHandlerSource, sizeof source, &source, nullptr);
-  const bool isFile = result == noErr && source > 0 && source <= INT16_MAX;
-  return isFile ? ChangeOfOpenFile(static_cast<std::int16_t>(source)) : 0;
+  if (result != noErr || source <= 0) return 0;
+  if (source <= INT16_MAX) return ChangeOfOpenFile(static_cast<std::int16_t>(source));
+  return waits ? static_cast<std::uint64_t>(source) : 0;
 }
 
 // It tells how much media data follows, or which movie.
@@ -30,13 +32,13 @@ std::size_t beginningOf(ComponentInstance data) {
 
 }  // namespace
 
-bool RenderedAnew::isTrueFor(Media media, std::int16_t dataRefIndex, ComponentInstance data, bool atOnce) {
+bool RenderedAnew::isTrueFor(Media media, std::int16_t dataRefIndex, ComponentInstance data, When when) {
   constexpr std::uint64_t restForEachLook = 10;
-  const std::uint64_t change = changeOf(data);
-  if (change == change_) return isTrue_;
+  const std::uint64_t change = changeOf(data, when == waiting);
+  if (change == change_ || change == 0) return isTrue_;
   const std::uint64_t start = HostNanoseconds();
   const std::size_t beginning = beginningOf(data);
-  if (!atOnce && start < nextLook_ && beginning == beginning_) return isTrue_;
+  if (when == nowAndThen && start < nextLook_ && beginning == beginning_) return isTrue_;
   change_ = change;
   beginning_ = beginning;
   KMCompareMediaFile(media, dataRefIndex, &isTrue_);

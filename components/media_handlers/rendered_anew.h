@@ -11,8 +11,10 @@
 class RenderedAnew {
  public:
   // Whoever plays need not ask at once: a film that is recorded or downloaded changes all the time, but not at its
-  // beginning, and is compared only now and then.
-  bool isTrueFor(Media media, std::int16_t dataRefIndex, ComponentInstance data, bool atOnce);
+  // beginning, and is compared only now and then. What a server sends is compared for whoever waits, since the film's
+  // description may lie at its end.
+  enum When { nowAndThen, atOnce, waiting };
+  bool isTrueFor(Media media, std::int16_t dataRefIndex, ComponentInstance data, When when);
 
  private:
   std::uint64_t change_ = 0;  // for which the answer is

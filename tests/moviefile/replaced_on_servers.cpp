@@ -26,10 +26,10 @@ class ReplacedOnServers : public testing::Test {
   ~ReplacedOnServers() override { ExitMovies(); }
 
   // From now on the server has another film, which has other colours at the old places.
-  void put(const std::string& frames, const std::string& newTag) {
+  void put(const std::string& frames, const std::string& newTag, int times = 1) {
     const Film made(frames);
     const Movie copy = NewMovie(0);
-    InsertMovieSegment(made, copy, 0, GetMovieDuration(made), 0);
+    for (int i = 0; i < times; ++i) InsertMovieSegment(made, copy, 0, GetMovieDuration(made), 0);
     film = storedForServers(copy, "made.mov");
     std::filesystem::remove(pathOf("made.mov"));
     tag = newTag;
@@ -271,4 +271,24 @@ TEST_F(ReplacedOnServers, AreFoundAgainWhenTheyComeBack) {
   EXPECT_EQ(read("saved.mov").find("srce"), std::string::npos) << "a number of this process";
   for (const Movie each : {old, again}) DisposeMovie(each);
   EXPECT_EQ(seenIn(MovieIn("saved.mov")), "rgb");
+}
+
+// The new film's description lies where the old one's pictures were.
+TEST_F(ReplacedOnServers, AreNoPartOfMoviesThatReferToEarlierOnes) {
+  put("rgb", "\"1\"");
+  save(open(), "old.mov");
+  const FSSpec file = specOf("whole.mov");
+  const auto isSavedWhole = [&](Movie movie) {
+    const Movie whole =
+        FlattenMovieData(movie, flattenAddMovieToDataFork, &file, 'test', 0, createMovieFileDeleteCurFile);
+    if (whole) DisposeMovie(whole);
+    return whole != nullptr;
+  };
+  EXPECT_TRUE(isSavedWhole(MovieIn("old.mov").movie));
+  put("k", "\"2\"", 100);  // each time is an edit
+  const MovieIn old("old.mov");
+  EXPECT_FALSE(isSavedWhole(old.movie));
+  EXPECT_EQ(GetMovieStatus(old.movie, nullptr), unresolvedDataRef);
+  put("rgb", "\"1\"");
+  EXPECT_TRUE(isSavedWhole(MovieIn("old.mov").movie));
 }

@@ -7,6 +7,8 @@
 // For MediaGetPrivateInfo, by whoever reads the data past the media. Get: whether that is so. `value` is the index of a
 // data reference, `second value` the address of a bool.
 inline constexpr OSType mediaDataIsOther = 'doth';
+// The same for whoever copies the data, and waits for what a server has yet to send.
+inline constexpr OSType mediaDataToCopyIsOther = 'dcot';
 
 extern "C" {
 
