@@ -1,8 +1,6 @@
 // Finding and opening codecs.
 #pragma once
 
-#include <vector>
-
 #include "kinemo/codecs.h"
 #include "kinemo/image_descriptions.h"
 
@@ -33,8 +31,8 @@ std::int16_t GetBestDepth(std::uint16_t depths, std::int16_t depth);
 std::int16_t GetBestCodecDepth(Component codec, OSType codecType, std::int16_t requestedDepth,
                                std::int16_t sourceDepth);
 
-// The formats of pixels that a compressor takes or a decompressor makes, as it lists them (`codecFormats`).
-std::vector<OSType> formatsListedBy(Component codec);
+// Whether a compressor takes such pixels, or a decompressor makes them, as its list says (`codecFormats`).
+bool listsFormat(Component codec, OSType format);
 
 // Whether there is a decompressor for the image, or for one of the types that it names in its place.
 bool isAnyDecompressorAvailable(ImageDescriptionHandle description);

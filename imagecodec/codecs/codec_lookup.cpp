@@ -1,6 +1,8 @@
 // Finding and opening codecs.
 #include "imagecodec/codec_lookup.h"
 
+#include <algorithm>
+
 #include "host/handle_contents.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/extensions.h"
@@ -91,11 +93,11 @@ ComponentInstance OpenCodecComponent(Component codec, OSType codecType, bool isC
   return nullptr;
 }
 
-std::vector<OSType> formatsListedBy(Component codec) {
+bool listsFormat(Component codec, OSType format) {
   OwnedHandle list;
-  if (GetComponentPublicResource(codec, codecFormats, 1, list.out()) != noErr) return {};
+  if (GetComponentPublicResource(codec, codecFormats, 1, list.out()) != noErr) return false;
   const auto formats = rowsIn<const Big<OSType>>(list);
-  return {formats.begin(), formats.end()};
+  return std::find(formats.begin(), formats.end(), format) != formats.end();
 }
 
 bool isAnyDecompressorAvailable(ImageDescriptionHandle description) {

@@ -29,7 +29,7 @@ bool transferCodecAvailable(OSType source, OSType wanted, bool scaling) {
         }
       }
       // Some codecs have a plain list besides.
-      if (!scaling && std::ranges::count(formatsListedBy(codec), wanted) > 0) return true;
+      if (!scaling && listsFormat(codec, wanted)) return true;
     }
     return false;
   });

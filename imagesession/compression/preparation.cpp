@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "host/drop_error.h"
+#include "host/handle_contents.h"
 #include "host/mirel/array.h"
 #include "host/mirel/string.h"
 #include "imagecodec/attachments.h"
@@ -14,6 +15,7 @@
 #include "kinemo/calls/standard.h"
 #include "kinemo/decompression_sessions.h"
 #include "kinemo/errors.h"
+#include "kinemo/own_plug_ins/codec_abilities.h"
 
 namespace {
 
@@ -21,9 +23,11 @@ namespace {
 
 // The formats that it lists, the best first.
 OSErr listFormats(const Encoder& encoder, MRMutableArrayRef formats) {
-  const std::vector<OSType> listed = formatsListedBy(encoder.codec());
+  OwnedHandle list;
+  GetComponentPublicResource(encoder.codec(), codecFormats, 1, list.out());
+  const auto listed = rowsIn<const Big<OSType>>(list);
   const auto placeOf = [&](OSType format) {
-    return static_cast<std::size_t>(std::ranges::find(listed, format) - listed.begin());
+    return static_cast<std::size_t>(std::find(listed.begin(), listed.end(), format) - listed.begin());
   };
   const std::size_t size = listed.size(), video = placeOf('2vuy'), exact = placeOf('r408');
   const OSType codec = (*encoder.description())->codec;

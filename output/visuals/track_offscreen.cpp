@@ -67,7 +67,7 @@ bool canBecome(const OwnedHandle& description, OSType format) {
   const ComponentDescription wanted{'imdc', type, 0, 0, componentIsMissingSoftware};
   for (Component codec = FindNextComponent(nullptr, &wanted); codec;
        codec = FindNextComponent(codec, &wanted)) {
-    if (std::ranges::count(formatsListedBy(codec), format) > 0) return true;
+    if (listsFormat(codec, format)) return true;
   }
   return false;
 }
