@@ -1,6 +1,7 @@
 // Films of a few kB that claim to have millions of things take no longer than others of their size.
 #include <sys/resource.h>
 
+#include "host/counting.h"
 #include "kinemo/calls/movie_controller.h"
 #include "tests/editing/files.h"
 #include "tests/support/bytes.h"
@@ -25,14 +26,14 @@ struct Samples {
   OSType kind;
   std::string description;
   std::uint32_t chunks, inEach, size, place;
-  std::uint16_t dataRefs =
-      1;  // each has a chunk and a description of its own; what is left lies behind the last one
+  // Each has a chunk and a description of its own; what is left lies behind the last one.
+  std::uint16_t dataRefs = 1;
 
   std::uint32_t count() const { return chunks * inEach; }
   std::string table() const {
     std::string places, descriptions, runs;
     for (std::uint32_t i = 0; i < chunks; ++i) places += bigEndian(place);
-    for (std::uint16_t i = 1; i <= dataRefs; ++i) {
+    for (const std::uint16_t i : upTo(dataRefs)) {
       descriptions += bigEndian(static_cast<std::uint32_t>(description.size() + 4)) +
                       description.substr(0, 10) + bigEndian(i) + description.substr(12);
       runs += numbers({i, inEach, i});
