@@ -28,13 +28,19 @@ double sizeOf(const char* file) {
   return static_cast<double>(status.st_size);
 }
 
-// Samples of changing size and duration, so that each has entries of its own in the tables.
+// Samples of changing size and duration, so that each has entries of its own in the tables. They share some data: a film
+// whose file ends before its samples counts as cut off, and is not saved.
 void describeSamples(const Film& film, int count) {
   const OwnedHandle description(plainDescription('gnrc'));
+  if (GetMediaSampleCount(film.media) == 0) {
+    BeginMediaEdits(film.media);
+    film.add(std::string(2000, 'x'), 10, description);
+    EndMediaEdits(film.media);
+  }
   std::vector<SampleRefRecord> samples(static_cast<std::size_t>(count));
   for (int i = 0; i < count; ++i) {
     SampleRefRecord& sample = samples[static_cast<std::size_t>(i)];
-    sample.dataOffset = i * 1000;
+    sample.dataOffset = i % 2 * 1000;
     sample.dataSize = static_cast<std::uint32_t>(100 + i % 7);
     sample.durationPerSample = 10 + i % 2;
     sample.numberOfSamples = 1;
