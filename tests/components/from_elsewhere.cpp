@@ -233,11 +233,7 @@ TEST_F(FilmsFromElsewhere, KeepThePreviewThatIsSavedWithThem) {
   {
     const MovieIn film("film.mp4");
     SetMoviePreviewTime(film.movie, 1000, 2000);
-    const FSSpec file = specOf("film.mp4");
-    std::int16_t fork = 0;
-    ASSERT_EQ(OpenMovieFile(&file, &fork, 3), noErr);
-    EXPECT_EQ(UpdateMovieResource(film.movie, fork, movieInDataForkResID, nullptr), noErr);
-    EXPECT_EQ(CloseMovieFile(fork), noErr);
+    EXPECT_EQ(saveAgain(film.movie, "film.mp4"), noErr);
   }
   const MovieIn film("film.mp4");
   TimeValue start = 0, duration = 0;

@@ -42,6 +42,15 @@ inline std::string storedForServers(Movie movie, const char* name) {
   DisposeMovie(movie);
   return read(name);
 }
+// Saves a movie in place, in the file that it was opened from.
+inline OSErr saveAgain(Movie movie, const char* name = "film.mov") {
+  const FSSpec file = specOf(name);
+  std::int16_t fork = 0;
+  EXPECT_EQ(OpenMovieFile(&file, &fork, 3), noErr);
+  const OSErr error = UpdateMovieResource(movie, fork, movieInDataForkResID, nullptr);
+  EXPECT_EQ(CloseMovieFile(fork), noErr);
+  return error;
+}
 inline std::string filesThere() {
   std::string names;
   for (const auto& entry : std::filesystem::directory_iterator(scratchFolder() / "files")) {

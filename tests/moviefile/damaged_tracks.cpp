@@ -61,15 +61,6 @@ std::string makeFilm() {
   });
 }
 
-OSErr save(Movie movie) {
-  const FSSpec file = specOf("film.mov");
-  std::int16_t fork = 0;
-  EXPECT_EQ(OpenMovieFile(&file, &fork, 3), noErr);
-  const OSErr error = UpdateMovieResource(movie, fork, movieInDataForkResID, nullptr);
-  CloseMovieFile(fork);
-  return error;
-}
-
 // The data of all samples.
 std::string toldBy(Movie movie) {
   std::string all;
@@ -170,7 +161,7 @@ TEST_F(DamagedTracks, AreMissingUntilSomebodyRepairsThem) {
         EXPECT_EQ(GetMovieDuration(opened.movie), 600);
         EXPECT_FALSE(HasMovieChanged(opened.movie));
         EXPECT_EQ(DeleteMovieSegment(opened.movie, 0, 300), noErr);
-        EXPECT_EQ(save(opened.movie), noErr);
+        EXPECT_EQ(saveAgain(opened.movie), noErr);
       }
       std::string saved = read("film.mov");
       const std::size_t place = saved.find(trackIn(film, track));
@@ -216,7 +207,7 @@ TEST_F(DamagedTracks, DoNotKeepFilmsByOthersFromOpening) {
       ASSERT_TRUE(opened.movie);
       told = toldBy(opened.movie);
       EXPECT_EQ(told, error == noErr ? "vide soun text " : "vide text ");
-      EXPECT_EQ(save(opened.movie), noErr);
+      EXPECT_EQ(saveAgain(opened.movie), noErr);
     }
     const MovieIn again("film.mov");
     EXPECT_EQ(toldBy(again.movie), told);
@@ -251,7 +242,7 @@ TEST_F(DamagedTracks, KeepTablesThatContradictEachOther) {
       EXPECT_EQ(shownBy(opened.movie), one.shown);
       EXPECT_EQ(GetMovieStatus(opened.movie, nullptr), one.status);
       EXPECT_EQ(DeleteMovieSegment(opened.movie, 0, 300), noErr);
-      EXPECT_EQ(save(opened.movie), noErr);
+      EXPECT_EQ(saveAgain(opened.movie), noErr);
     }
     std::string repaired = read("film.mov");
     damage(&repaired, 0, {"", 'stsc', samplesInFirstChunk, "\2"});
@@ -265,7 +256,7 @@ TEST_F(DamagedTracks, KeepTablesThatContradictEachOther) {
     EXPECT_EQ(flattenOverItself(opened.movie), one.flattening);
     if (one.flattening == noErr) continue;
     addSample(GetMovieIndTrack(opened.movie, 1), 'vide', 'more');
-    EXPECT_EQ(save(opened.movie), permErr);
+    EXPECT_EQ(saveAgain(opened.movie), permErr);
     EXPECT_EQ(read("film.mov").substr(0, film.size()), film);
   }
 }
@@ -281,7 +272,7 @@ TEST_F(DamagedTracks, KeepTablesThatNobodyKnows) {
   {
     const MovieIn opened("film.mov");
     EXPECT_EQ(DeleteMovieSegment(opened.movie, 0, 300), noErr);
-    EXPECT_EQ(save(opened.movie), noErr);
+    EXPECT_EQ(saveAgain(opened.movie), noErr);
   }
   film = read("film.mov");
   damage(&film, 0, {"the key frames", 'lost', 0, "stss"});
@@ -376,7 +367,7 @@ TEST_F(DamagedTracks, KeepTheirFragments) {
     const MovieIn opened("film.mov");
     ASSERT_EQ(GetMovieTrackCount(opened.movie), one.tracks);
     EXPECT_EQ(GetMediaSampleCount(GetTrackMedia(GetMovieIndTrack(opened.movie, 1))), one.pictures);
-    EXPECT_EQ(save(opened.movie), permErr);
+    EXPECT_EQ(saveAgain(opened.movie), permErr);
     EXPECT_EQ(read("film.mov"), film);
   }
 
@@ -390,7 +381,7 @@ TEST_F(DamagedTracks, KeepTheirFragments) {
       const MovieIn opened("film.mov");
       EXPECT_EQ(GetMovieTrackCount(opened.movie), 1);
       EXPECT_EQ(GetMediaSampleCount(GetTrackMedia(GetMovieIndTrack(opened.movie, 1))), 20);
-      EXPECT_EQ(save(opened.movie), noErr);
+      EXPECT_EQ(saveAgain(opened.movie), noErr);
     }
   }
 
@@ -401,5 +392,5 @@ TEST_F(DamagedTracks, KeepTheirFragments) {
   other.replace(other.find("udta"), 4, "else");
   write("other.mp4", other);
   write("film.mov", whole);
-  EXPECT_EQ(save(MovieIn("other.mp4").movie), noErr);
+  EXPECT_EQ(saveAgain(MovieIn("other.mp4").movie), noErr);
 }

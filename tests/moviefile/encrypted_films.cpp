@@ -18,15 +18,6 @@ std::string makeFilm(const std::string& options) {
   return read("film.mov");
 }
 
-OSErr save(Movie movie) {
-  const FSSpec file = specOf("film.mov");
-  std::int16_t fork = 0;
-  EXPECT_EQ(OpenMovieFile(&file, &fork, 3), noErr);
-  const OSErr error = UpdateMovieResource(movie, fork, movieInDataForkResID, nullptr);
-  CloseMovieFile(fork);
-  return error;
-}
-
 TEST_F(EncryptedFilms, KeepWhatDecryptsThem) {
   if (!hasFFmpeg()) GTEST_SKIP();
   const std::string film = makeFilm("");
@@ -53,7 +44,7 @@ TEST_F(EncryptedFilms, StayInTheirFragments) {
   if (!hasFFmpeg()) GTEST_SKIP();
   const std::string film = makeFilm("-movflags frag_keyframe+empty_moov");
   const MovieIn opened("film.mov");
-  EXPECT_EQ(save(opened.movie), permErr);
+  EXPECT_EQ(saveAgain(opened.movie), permErr);
   EXPECT_EQ(read("film.mov"), film);
 }
 

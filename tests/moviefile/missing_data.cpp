@@ -56,15 +56,6 @@ std::string told(Movie movie) {
   return all;
 }
 
-OSErr save(Movie movie) {
-  const FSSpec file = specOf("film.mov");
-  std::int16_t fork = 0;
-  EXPECT_EQ(OpenMovieFile(&file, &fork, 3), noErr);
-  const OSErr error = UpdateMovieResource(movie, fork, movieInDataForkResID, nullptr);
-  EXPECT_EQ(CloseMovieFile(fork), noErr);
-  return error;
-}
-
 struct MissingData : testing::Test {
   MissingData() {
     EnterMovies();
@@ -104,7 +95,7 @@ TEST_F(MissingData, KeepsItsPlace) {
          const MovieEditState all = NewMovieEditState(movie);
          DisposeMovieTrack(GetMovieIndTrack(movie, 1));
          addNote(movie, 5000);
-         EXPECT_EQ(save(movie), noErr);
+         EXPECT_EQ(saveAgain(movie), noErr);
          EXPECT_EQ(UseMovieEditState(movie, all), noErr);
          EXPECT_EQ(DisposeMovieEditState(all), noErr);
        },
@@ -119,7 +110,7 @@ TEST_F(MissingData, KeepsItsPlace) {
     one.edit(opened.movie);
     for (int i = 0; i < 2; ++i) {
       addNote(opened.movie, 5000);
-      EXPECT_EQ(save(opened.movie), noErr);
+      EXPECT_EQ(saveAgain(opened.movie), noErr);
       EXPECT_EQ(told(opened.movie), "one  two  fo?? ???? " + one.more);
       const MovieIn again("film.mov");
       EXPECT_EQ(told(again.movie), "one  two  fo?? ???? " + one.more);
@@ -137,7 +128,7 @@ TEST_F(MissingData, FollowsTheFileWhereNothingWasPutBehindIt) {
   {
     const MovieIn opened("film.mov");
     SetMoviePreferredVolume(opened.movie, 0x80);
-    EXPECT_EQ(save(opened.movie), noErr);
+    EXPECT_EQ(saveAgain(opened.movie), noErr);
   }
   EXPECT_EQ(read("film.mov").size(), cutOff.size());
   write("film.mov", read("film.mov") + whole.substr(cutOff.size()));
@@ -163,7 +154,7 @@ TEST_F(MissingData, KeepsAFilmInFragmentsAsItIs) {
     write("film.mov", begun);
     {
       const MovieIn opened("film.mov");
-      EXPECT_EQ(save(opened.movie), permErr);
+      EXPECT_EQ(saveAgain(opened.movie), permErr);
       const Media media = GetTrackMedia(GetMovieIndTrack(opened.movie, 1));
       const DescribedImage description;
       EXPECT_EQ(BeginMediaEdits(media), noErr);
@@ -174,7 +165,7 @@ TEST_F(MissingData, KeepsAFilmInFragmentsAsItIs) {
     write("film.mov", film);
     const MovieIn opened("film.mov");
     EXPECT_EQ(told(opened.movie), "one  two  four five | ");
-    EXPECT_EQ(save(opened.movie), noErr);
+    EXPECT_EQ(saveAgain(opened.movie), noErr);
   }
 }
 
@@ -191,7 +182,7 @@ TEST_F(MissingData, IsNotWhatNoFilmHas) {
       const MovieIn opened("film.mov");
       addSample(GetMovieIndTrack(opened.movie, 1), 'more');
       addNote(opened.movie, 5000);
-      EXPECT_EQ(save(opened.movie), noErr);
+      EXPECT_EQ(saveAgain(opened.movie), noErr);
     }
     EXPECT_EQ(told(MovieIn("film.mov").movie), "one  two  four five more | ");
     EXPECT_LT(read("film.mov").size(), whole.size() + 50'000);
