@@ -36,4 +36,6 @@ OSErr InstallKinemoExtensionRequest(Word request) {
 void SetMovieDrawingCompleteProcOld(Movie movie, MovieDrawingCompleteUPP procedure, Word refCon) {
   enter(SetMovieDrawingCompleteProcOld_priv, movie, procedure, refCon);
 }
-void SetTrackDisplayClip(Track track, Region** region) { enter(SetTrackDisplayClip_priv, track, region); }
+void SetTrackDisplayClip(Track track, RegionRecord** region) {
+  enter(SetTrackDisplayClip_priv, track, region);
+}

@@ -22,4 +22,4 @@ std::int32_t GetMovieVersion(Movie movie);
 bool KMIsValidUUID(const KMUUID* uuid);
 void KMSetUUID(KMUUID* destination, const KMUUID* source);
 void SetMovieDrawingCompleteProcOld(Movie movie, MovieDrawingCompleteUPP procedure, Word refCon);
-void SetTrackDisplayClip(Track track, Region** region);
+void SetTrackDisplayClip(Track track, RegionRecord** region);

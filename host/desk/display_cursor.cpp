@@ -9,7 +9,7 @@
 namespace {
 
 // As large as windows and letters.
-SDL_Cursor* makeCursor(const Cursor& cursor) {
+SDL_Cursor* makeCursor(const CursorRecord& cursor) {
   const int scale = fromPoints(1), side = 16 * scale;
   const auto enlarged = [&](const auto& rows) {
     std::vector<std::uint8_t> bits(static_cast<std::size_t>(side * side / 8));
@@ -28,7 +28,7 @@ SDL_Cursor* makeCursor(const Cursor& cursor) {
 
 // The arrow is the machine's own.
 void DisplayCursor::shape() {
-  Cursor wanted{};
+  CursorRecord wanted{};
   const bool isOwn = GetShownCursor(&wanted);
   if (!std::memcmp(&wanted, &cursor_, sizeof wanted)) return;
   cursor_ = wanted;

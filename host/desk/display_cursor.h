@@ -12,7 +12,7 @@ class DisplayCursor {
  private:
   void shape();
 
-  Cursor cursor_{};  // all 0: the arrow
+  CursorRecord cursor_{};  // all 0: the arrow
   SDL_Cursor* shape_ = nullptr;
   bool isVisible_ = true;
 };

@@ -10,7 +10,7 @@
 void readRegion(RgnHandle region, SpanList& spans);
 
 inline constexpr std::size_t largestRegion = 32767;
-constexpr std::size_t storedSize(std::size_t words) { return sizeof(Region) + 2 * words; }
+constexpr std::size_t storedSize(std::size_t words) { return sizeof(RegionRecord) + 2 * words; }
 
 // The bounds alone, which are the same whether the rows are sound or not.
 Rect storedBounds(RgnHandle region);

@@ -106,7 +106,7 @@ OSErr PicturePixels::readColors(bool mayBeNone) {
 OSErr PicturePixels::readMask() {
   Big<std::uint16_t> size;
   if (!readPicData(size)) return GVError();
-  if (size < sizeof(Region) || size > 0x7FFF) return pictureDamagedErr;
+  if (size < sizeof(RegionRecord) || size > 0x7FFF) return pictureDamagedErr;
   const OwnedHandle storage(QRMemNewHandle(size));
   if (!storage) {
     skipPicData(size - Size{sizeof size});

@@ -227,9 +227,9 @@ OSErr drawFromSource(PictureReading& reading, PictureSource& source, std::int16_
   const SavedMark mark(reference);
   SpooledPicture spool(source);
   if (const OSErr error = spool.makeBuffer()) return error;
-  const OwnedHandle head(QRMemNewHandle(sizeof(Picture)));
+  const OwnedHandle head(QRMemNewHandle(sizeof(PictureRecord)));
   if (!head) return memFullErr;
-  if (const OSErr error = source.read(*head, sizeof(Picture))) return error;
+  if (const OSErr error = source.read(*head, sizeof(PictureRecord))) return error;
   reading.spool = &spool;
   const OSErr error =
       drawInAnyFormat(reading, reinterpret_cast<PicHandle>(static_cast<Handle>(head)), to, dithering);
@@ -252,8 +252,8 @@ OSErr kmDoDrawPictureFile(PicHandle picture, std::int16_t reference, const Rect*
       return drawFromSource(reading, source, reference, *to, dithering);
     }
     reading.all = QRMemGetHandleSize(reinterpret_cast<Handle>(picture));
-    return reading.all < Size{sizeof(Picture)} ? OSErr{paramErr}
-                                               : drawInAnyFormat(reading, picture, *to, dithering);
+    return reading.all < Size{sizeof(PictureRecord)} ? OSErr{paramErr}
+                                                     : drawInAnyFormat(reading, picture, *to, dithering);
   });
 }
 

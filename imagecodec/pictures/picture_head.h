@@ -4,7 +4,7 @@
 #include "host/grevel/pictures.h"
 
 struct PictureHead {
-  Picture picture;
+  PictureRecord picture;
   Big<std::uint16_t> versionOpcode, version, headOpcode;
   Big<std::int16_t> headVersion, reserved1;
   Big<Fixed> hRes, vRes;

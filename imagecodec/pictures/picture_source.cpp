@@ -19,7 +19,7 @@ OSErr PictureSource::open() {
     error = GetEOF(reference_, &length_);
   }
   if (error != noErr) return error;
-  if (length_ < headerSize + Size{sizeof(Picture)}) return paramErr;
+  if (length_ < headerSize + Size{sizeof(PictureRecord)}) return paramErr;
   return move(headerSize);
 }
 

@@ -23,7 +23,7 @@
 namespace {
 
 constexpr Fixed imagesDone = 0xE000;
-constexpr std::int64_t headEnd = PictureSource::headerSize + std::int64_t{sizeof(Picture)};
+constexpr std::int64_t headEnd = PictureSource::headerSize + std::int64_t{sizeof(PictureRecord)};
 
 // Makes this the thread's recompression, for the procedures of the port.
 class CurrentRecompression {
@@ -287,7 +287,7 @@ OSErr Recompression::write(const PicturePlace& destination) {
     std::memcpy(*to, *Handle{made_}, static_cast<std::size_t>(size));
     return noErr;
   }
-  (*picture)->size = static_cast<std::uint16_t>(std::int64_t{sizeof(Picture)} + spooled_);
+  (*picture)->size = static_cast<std::uint16_t>(std::int64_t{sizeof(PictureRecord)} + spooled_);
   constexpr char zeros[PictureSource::headerSize] = {};
   OSErr error = file_.write(0, zeros, sizeof zeros);
   if (error == noErr) error = file_.write(sizeof zeros, *picture, sizeof **picture);

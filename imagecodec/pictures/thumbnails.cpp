@@ -217,7 +217,7 @@ OSErr MakeThumbnailFromPicture(PicHandle picture, std::int16_t depth, PicHandle 
                                const ICMProgressProcRecord* progress) {
   InitCodecManager();
   if (!picture || !thumbnail ||
-      QRMemGetHandleSize(reinterpret_cast<Handle>(picture)) < Size{sizeof(Picture)}) {
+      QRMemGetHandleSize(reinterpret_cast<Handle>(picture)) < Size{sizeof(PictureRecord)}) {
     return paramErr;
   }
   return makeInto(thumbnail, {.picture = picture, .rect = (**picture).frame}, depth, progress);

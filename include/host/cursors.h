@@ -5,12 +5,12 @@
 
 // 16 x 16 pixels, the first of a row in the high bit: black where the data has a 1, white where only the mask
 // has one.
-struct Cursor {
+struct CursorRecord {
   Big<std::uint16_t> data[16], mask[16];
   Big<std::int16_t> hotV, hotH;  // the pixel that points
 };
-static_assert(sizeof(Cursor) == 68);
-using CursHandle = Cursor**;
+static_assert(sizeof(CursorRecord) == 68);
+using CursHandle = CursorRecord**;
 
 // The system's own cursors.
 enum : std::int16_t { textCursor = 1, crossCursor = 2, plusCursor = 3, watchCursor = 4 };
@@ -18,6 +18,6 @@ enum : std::int16_t { textCursor = 1, crossCursor = 2, plusCursor = 3, watchCurs
 // A cursor of the system, else a resource of type 'CURS'. NULL: there is none.
 CursHandle GetCursor(std::int16_t id);
 // Until the next one, or until InitCursor brings back the arrow.
-void SetCursor(const Cursor* cursor);
+void SetCursor(const CursorRecord* cursor);
 // For displays and tests: the cursor that was set; false when it is the arrow.
-bool GetShownCursor(Cursor* cursor);
+bool GetShownCursor(CursorRecord* cursor);

@@ -17,7 +17,7 @@
 
 struct PublicMovieReadState;
 struct PublicMovieWriteState;
-struct Region;
+struct RegionRecord;
 
 // A record that begins with a link and a KMSyncTaskUPP, which movie tasking calls once.
 struct KMSyncTaskRecord;
@@ -55,7 +55,7 @@ KINEMO_CALLBACK(PrePrerollCompleteUPP,             void, Movie, OSErr, Word)  //
 KINEMO_CALLBACK(CancelledDataUPP,                  ComponentResult, Word, Word)
 KINEMO_CALLBACK(KMCallBackUPP,                     void, KMCallBack, Word)  // the callback, reference constant
 KINEMO_CALLBACK(KMSyncTaskUPP,                     void, KMSyncTask)
-KINEMO_CALLBACK(MovieRgnCoverUPP,                  OSErr, Movie, Region**, Word)  // the region to cover or uncover
+KINEMO_CALLBACK(MovieRgnCoverUPP,                  OSErr, Movie, RegionRecord**, Word)  // the region to cover or uncover
 KINEMO_CALLBACK(MovieProgressUPP,                  OSErr, Movie, std::int16_t, std::int16_t, Fixed, Word)  // message (0 open, 1 update, 2 close), operation, part done, reference constant
 KINEMO_CALLBACK(MovieDrawingCompleteUPP,           OSErr, Movie, Word)
 KINEMO_CALLBACK(TrackTransferUPP,                  OSErr, Track, Word)

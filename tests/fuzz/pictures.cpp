@@ -46,7 +46,7 @@ bool takesMuchMemory(const std::uint8_t* data, std::size_t size) {
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   constexpr Rect frame{0, 0, 30, 40}, page{0, 0, 45, 40}, part{5, 5, 20, 30};
   if (takesMuchMemory(data, size)) return -1;
-  const Picture head{0, frame};
+  const PictureRecord head{0, frame};
   const OwnedHandle picture(QRMemNewHandle(static_cast<Size>(sizeof head + size)));
   if (!picture) return 0;
   std::memcpy(*picture, &head, sizeof head);

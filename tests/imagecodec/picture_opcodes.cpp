@@ -122,7 +122,7 @@ namespace {
 
 // The place of an opcode of ours in a picture, which is all even.
 std::size_t placeOf(const std::string& bytes, std::uint16_t opcode) {
-  for (std::size_t i = sizeof(Picture); i + 1 < bytes.size(); i += 2) {
+  for (std::size_t i = sizeof(PictureRecord); i + 1 < bytes.size(); i += 2) {
     if (*reinterpret_cast<const Big<std::uint16_t>*>(&bytes[i]) == opcode) return i;
   }
   return std::string::npos;

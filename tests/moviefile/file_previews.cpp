@@ -201,7 +201,7 @@ TEST_F(FilePreviews, AreThumbnailsOfImagesAndMovies) {
     const Handle thumbnail = Get1IndResource('PICT', 1);
     ASSERT_NE(thumbnail, nullptr);
     constexpr Rect all{0, 0, 40, 80};
-    EXPECT_EQ(Rect(reinterpret_cast<Picture*>(*thumbnail)->frame), all);
+    EXPECT_EQ(Rect(reinterpret_cast<PictureRecord*>(*thumbnail)->frame), all);
     const PaintedWorld shown(all, 32, false);
     DrawPicture(reinterpret_cast<PicHandle>(thumbnail), &all);
     EXPECT_EQ(shown.at(79, 39), (RGBColor{0, 0, 0}));

@@ -147,7 +147,7 @@ OSErr drawingCompleteProcedure(Movie, Word refCon) {
   beCalled(refCon.to<Film*>());
   return noErr;
 }
-OSErr coverProcedure(Movie, Region**, Word refCon) {
+OSErr coverProcedure(Movie, RegionRecord**, Word refCon) {
   beCalled(refCon.to<Film*>());
   return noErr;
 }

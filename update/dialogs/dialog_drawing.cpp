@@ -45,8 +45,8 @@ void drawLibraryPicture(const Rect& bounds) {
   const OwnedHandle picture(KMGetDorvikResource_priv('PICT', libraryPicture, 0, nullptr));
   EraseRect(&bounds);
   drawFrame(bounds, 2);
-  if (!picture || QRMemGetHandleSize(picture) < static_cast<Size>(sizeof(Picture))) return;
-  Rect frame = reinterpret_cast<Picture*>(*Handle{picture})->frame;
+  if (!picture || QRMemGetHandleSize(picture) < static_cast<Size>(sizeof(PictureRecord))) return;
+  Rect frame = reinterpret_cast<PictureRecord*>(*Handle{picture})->frame;
   const auto middle = [](std::int16_t low, std::int16_t high) { return (high - low) / 2; };
   OffsetRect(&frame,
              static_cast<std::int16_t>(bounds.left + middle(bounds.left, bounds.right) - frame.left -

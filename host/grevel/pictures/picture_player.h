@@ -5,10 +5,10 @@
 
 struct PicturePlayer {
   PicHandle picture;
-  Rect frame, to;                        // every coordinate is mapped from one to the other
-  SpanList portClip;                     // what the port's clip was before
-  std::int32_t index = sizeof(Picture);  // the reading position
-  PictureState state;                    // as the picture has it
+  Rect frame, to;                              // every coordinate is mapped from one to the other
+  SpanList portClip;                           // what the port's clip was before
+  std::int32_t index = sizeof(PictureRecord);  // the reading position
+  PictureState state;                          // as the picture has it
 
   Point mapped(Point point) const;
   Rect mapped(Rect rect) const;

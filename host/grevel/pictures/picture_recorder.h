@@ -28,8 +28,8 @@ struct PictureState {
 
 struct PictureRecorder {
   PicHandle picture;
-  std::size_t length = sizeof(Picture), room = sizeof(Picture);  // of the handle
-  bool full = false;                                             // memory ran out
+  std::size_t length = sizeof(PictureRecord), room = sizeof(PictureRecord);  // of the handle
+  bool full = false;                                                         // memory ran out
   PictureState written;
   bool stateUnknown = false;  // opcodes of others may have changed it
   bool bitsFollow = false;    // the last one belongs to the bits that come next

@@ -26,7 +26,9 @@ OpcodeWriter::~OpcodeWriter() {
 
 void OpcodeWriter::put(const SpanList& shape) {
   const TemporaryRegion region(shape);
-  if (!region) return bytes(std::array<char, sizeof(Region)>{0, sizeof(Region)}.data(), sizeof(Region));
+  if (!region)
+    return bytes(std::array<char, sizeof(RegionRecord)>{0, sizeof(RegionRecord)}.data(),
+                 sizeof(RegionRecord));
   bytes(*region, QRMemGetHandleSize(reinterpret_cast<Handle>(static_cast<RgnHandle>(region))));
 }
 
@@ -83,10 +85,10 @@ bool skipBytes(std::size_t count) {
 bool readField(SpanList& shape) {
   std::uint16_t size;
   if (!readField(size)) return false;
-  if (size < sizeof(Region) || size > 0x7FFF) return failPicture(pictureDamagedErr);
+  if (size < sizeof(RegionRecord) || size > 0x7FFF) return failPicture(pictureDamagedErr);
   const OwnedHandle region(QRMemNewHandle(size));
   if (!region) return failPicture(memFullErr);
-  reinterpret_cast<Region*>(*region)->size = static_cast<std::int16_t>(size);
+  reinterpret_cast<RegionRecord*>(*region)->size = static_cast<std::int16_t>(size);
   if (!readBytes(*region + sizeof size, size - sizeof size)) return false;
   readRegion(reinterpret_cast<RgnHandle>(static_cast<Handle>(region)), shape);
   return true;

@@ -33,9 +33,9 @@ PicHandle OpenCPicture(const RecordingParameters* parameters) {
           return nullptr;
         }
         auto recorder = std::make_shared<PictureRecorder>();
-        const auto picture = reinterpret_cast<PicHandle>(QRMemNewHandle(sizeof(Picture)));
+        const auto picture = reinterpret_cast<PicHandle>(QRMemNewHandle(sizeof(PictureRecord)));
         if (!picture) throw std::bad_alloc();
-        **picture = {sizeof(Picture), parameters->sourceRect};
+        **picture = {sizeof(PictureRecord), parameters->sourceRect};
         recorder->picture = picture;
         port.picture = std::move(recorder);
         --port.penLevel;
@@ -84,8 +84,8 @@ void putPictureBytes(const void* from, std::int16_t count) {
     const std::size_t room = length + length / 2 + 1024;
     if (QRMemSetHandleSize(handle, room) != noErr) {
       recorder->full = true;
-      recorder->length = sizeof(Picture);
-      QRMemSetHandleSize(handle, sizeof(Picture));
+      recorder->length = sizeof(PictureRecord);
+      QRMemSetHandleSize(handle, sizeof(PictureRecord));
       (**recorder->picture).size = 0xFFFF;
       return;
     }
@@ -160,7 +160,7 @@ void play(PicturePlayer& player) {
 
 void DrawPicture(PicHandle picture, const Rect* to) {
   if (!threadState().player) LMSetGVErr(noErr);
-  if (!picture || !to || QRMemGetHandleSize(handleOf(picture)) < Size{sizeof(Picture)}) {
+  if (!picture || !to || QRMemGetHandleSize(handleOf(picture)) < Size{sizeof(PictureRecord)}) {
     return void(failPicture(paramErr));
   }
   const Rect frame = (**picture).frame;

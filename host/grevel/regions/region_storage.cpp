@@ -66,14 +66,14 @@ Size roomOf(RgnHandle region) {
 }  // namespace
 
 Rect storedBounds(RgnHandle region) {
-  if (roomOf(region) < static_cast<Size>(sizeof(Region))) return {};
+  if (roomOf(region) < static_cast<Size>(sizeof(RegionRecord))) return {};
   const Rect bounds = (**region).bounds;
   return EmptyRect(&bounds) ? Rect{} : bounds;
 }
 
 void readRegion(RgnHandle region, SpanList& spans) {
   const Size room = roomOf(region);
-  constexpr Size head = sizeof(Region);
+  constexpr Size head = sizeof(RegionRecord);
   if (room < head) return spans.clear();
   const Rect bounds = (**region).bounds;
   const Size size = (**region).size;

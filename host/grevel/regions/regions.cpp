@@ -48,8 +48,8 @@ void combine(RgnHandle a, RgnHandle b, SetOperation operation, RgnHandle out) {
 
 RgnHandle NewRgn() {
   OSErr error;
-  const auto region = reinterpret_cast<RgnHandle>(QRMemNewHandle(sizeof(Region), &error));
-  if (region) **region = {sizeof(Region), Rect{}};
+  const auto region = reinterpret_cast<RgnHandle>(QRMemNewHandle(sizeof(RegionRecord), &error));
+  if (region) **region = {sizeof(RegionRecord), Rect{}};
   setDrawingError(error);
   return region;
 }
@@ -186,7 +186,7 @@ OSErr BitMapToRegion(RgnHandle region, const BitMap* bitmap) {
 OSErr HandleToRgn(Handle storage, RgnHandle out) {
   const auto region = reinterpret_cast<RgnHandle>(storage);
   const Size size = storage && *storage ? QRMemGetHandleSize(storage) : 0;
-  if (size < static_cast<Size>(sizeof(Region)) || size < (**region).size) {
+  if (size < static_cast<Size>(sizeof(RegionRecord)) || size < (**region).size) {
     SetEmptyRgn(out);
     return setDrawingError(paramErr);
   }

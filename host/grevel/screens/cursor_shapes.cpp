@@ -11,7 +11,7 @@
 namespace {
 
 Mutex shapesGuard;
-std::optional<Cursor> shown GUARDED_BY(shapesGuard);
+std::optional<CursorRecord> shown GUARDED_BY(shapesGuard);
 
 struct Picture {
   const char* rows[16];  // '#' black, 'o' white
@@ -92,7 +92,7 @@ constexpr Picture pictures[] = {
 // clang-format on
 
 CursHandle newCursor(const Picture& picture) {
-  Cursor cursor{};
+  CursorRecord cursor{};
   for (int v = 0; v < 16; ++v) {
     std::uint16_t data = 0, mask = 0;
     for (int h = 0; h < 16; ++h) {
@@ -120,17 +120,17 @@ CursHandle GetCursor(std::int16_t id) {
     return cursor;
   }
   const Handle resource = GetResource('CURS', id);
-  const bool isWhole = resource && *resource && QRMemGetHandleSize(resource) >= Size{sizeof(Cursor)};
+  const bool isWhole = resource && *resource && QRMemGetHandleSize(resource) >= Size{sizeof(CursorRecord)};
   return isWhole ? reinterpret_cast<CursHandle>(resource) : nullptr;
 }
 
-void SetCursor(const Cursor* cursor) {
+void SetCursor(const CursorRecord* cursor) {
   const Lock hold(shapesGuard);
   if (cursor) shown = *cursor;
   noteChange();
 }
 
-bool GetShownCursor(Cursor* cursor) {
+bool GetShownCursor(CursorRecord* cursor) {
   const Lock hold(shapesGuard);
   if (shown && cursor) *cursor = *shown;
   return shown.has_value();

@@ -8,7 +8,7 @@
 struct DisposesRgn {
   void operator()(RgnHandle region) const { DisposeRgn(region); }
 };
-using OwnedRgn = std::unique_ptr<Region*, DisposesRgn>;
+using OwnedRgn = std::unique_ptr<RegionRecord*, DisposesRgn>;
 
 // Puts another region, or none, into the place of one that a record keeps.
 inline void replaceRegion(RgnHandle* kept, RgnHandle region) {

@@ -7,12 +7,12 @@
 #include "host/types.h"
 
 // What stands first in a picture's handle; the opcodes follow.
-struct Picture {
+struct PictureRecord {
   Big<std::uint16_t> size;  // the low 16 bits
   BigRect frame;
 };
-static_assert(sizeof(Picture) == 10);
-using PicHandle = Picture**;
+static_assert(sizeof(PictureRecord) == 10);
+using PicHandle = PictureRecord**;
 
 // --- Recording. While the current port records, its standard procedures write to the picture and draw
 // nothing. The bytes behind the first 10 go through its picture-write procedure, in pieces of at most 32,767;

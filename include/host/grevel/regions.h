@@ -14,12 +14,12 @@
 #include "host/grevel/geometry.h"
 #include "host/types.h"
 
-struct Region {
+struct RegionRecord {
   Big<std::int16_t> size;
   BigRect bounds;
 };
-static_assert(sizeof(Region) == 10);
-using RgnHandle = Region**;
+static_assert(sizeof(RegionRecord) == 10);
+using RgnHandle = RegionRecord**;
 
 // A new, empty region; NULL and memFullErr when memory is short.
 RgnHandle NewRgn();

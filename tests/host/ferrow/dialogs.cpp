@@ -282,7 +282,7 @@ TEST_F(Dialogs, SelectTextByShiftAndDoubleClicks) {
 }
 
 TEST_F(Dialogs, ShowATextCursorOverTextsToEdit) {
-  Cursor cursor;
+  CursorRecord cursor;
   SetDialogTracksCursor(dialog, true);
   SelectDialogItemText(dialog, 4, 0, 5);
   for (const bool isOverText : {true, false, true}) {

@@ -280,7 +280,7 @@ TEST(Erasing, TakesWhatTheMovieLeavesInTheColorsOfItsPort) {
   EXPECT_EQ(back, white);
 
   std::string told;
-  const auto tell = [](Movie, Region** region, Word log) {
+  const auto tell = [](Movie, RegionRecord** region, Word log) {
     Rect bounds;
     GetRegionBounds(region, &bounds);
     *log.to<std::string*>() += std::to_string(bounds.left) + "-" + std::to_string(bounds.right) + " ";

@@ -79,7 +79,7 @@ TEST_F(Tasking, GoesThroughItsStagesInOrder) {
   MoviesTask(movie, 0);
   SetMovieCoverProcs(
       movie,
-      [](Movie, Region**, Word) {
+      [](Movie, RegionRecord**, Word) {
         note("erase");
         return OSErr{noErr};
       },
@@ -327,13 +327,13 @@ TEST_F(Tasking, SurvivesWhatClientsDo) {
   const std::function<void(Movie, Track back, Track front)> ways[] = {
       [=](Movie doomed, Track, Track) { SetMovieDrawingCompleteProc(doomed, 0, disposeMovie, nullptr); },
       [](Movie doomed, Track, Track) {
-        const auto dispose = [](Movie uncovered, Region**, Word) {
+        const auto dispose = [](Movie uncovered, RegionRecord**, Word) {
           return DisposeMovie(uncovered), OSErr{noErr};
         };
         SetMovieCoverProcs(doomed, dispose, nullptr, nullptr);
       },
       [](Movie doomed, Track, Track front) {
-        const auto dispose = [](Movie uncovered, Region**, Word) {
+        const auto dispose = [](Movie uncovered, RegionRecord**, Word) {
           return DisposeMovie(uncovered), OSErr{noErr};
         };
         TaskMovie(doomed, 0, nullptr);
@@ -341,7 +341,7 @@ TEST_F(Tasking, SurvivesWhatClientsDo) {
         for (Track track : {GetMovieIndTrack(doomed, 1), front}) SetTrackEnabled(track, false);
       },
       [](Movie doomed, Track, Track) {
-        const auto disposeFirst = [](Movie uncovered, Region**, Word) {
+        const auto disposeFirst = [](Movie uncovered, RegionRecord**, Word) {
           if (GetMovieTrackCount(uncovered) == 2) DisposeMovieTrack(GetMovieIndTrack(uncovered, 1));
           return OSErr{noErr};
         };
