@@ -7,7 +7,7 @@ namespace {
 
 // How every picture begins.
 struct PictureHead {
-  Picture picture;
+  PictureRecord picture;
   Big<std::uint16_t> versionOpcode, version;
 };
 static_assert(sizeof(PictureHead) == 14);
