@@ -7,8 +7,7 @@
 static void cut(const std::string& from, double start, double end, const std::string& to) {
   const easy::Film movie = easy::open(from);
   const auto timeIn = [&](double seconds) {
-    return static_cast<TimeValue>(std::clamp(seconds, 0.0, easy::secondsOf(movie)) *
-                                  GetMovieTimeScale(movie));
+    return easy::timeIn(GetMovieTimeScale(movie), std::clamp(seconds, 0.0, easy::secondsOf(movie)));
   };
   // An empty film would replace the one that may be there.
   if (!(start < end && timeIn(start) < timeIn(end)))

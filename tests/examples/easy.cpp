@@ -300,20 +300,61 @@ TEST(Easy, WhoeverMayNotSaveInPlaceReadsWhy) {
             0);
 }
 
-TEST(Easy, AFilmGoesToThePictureThatIsMeant) {
-  EXPECT_EQ(easy::run([] {
-              const easy::Memory memory;
-              const easy::Film film(::NewMovie(0));
-              ImageDescription image{};
-              image.size = sizeof image;
-              easy::addSamples(easy::newTrack(film, 'vide', 1, 1, 100, "", &memory), image, "ARGB", 4, 1, 100,
-                               "");
-              for (int i = 0; i < 100; ++i) {
-                easy::goTo(film, i / 100.0);
-                EXPECT_EQ(GetMovieTime(film, nullptr), 6 * i);
+// Most pictures begin between two moments of their film's scale.
+TEST(Easy, FilmsGoToThePictureThatIsMeant) {
+  constexpr struct {
+    int pictures, seconds, duration;  // each as long as other programs write it
+  } rates[] = {{24000, 1001, 1001}, {24, 1, 512},        {25, 1, 512}, {30000, 1001, 1001}, {30, 1, 512},
+               {50, 1, 512},        {60000, 1001, 1001}, {60, 1, 512}, {90, 1, 128},        {120, 1, 128}};
+  EXPECT_EQ(easy::run([&] {
+              const easy::Canvas canvas(1, 1);
+              for (const auto& [pictures, seconds, duration] : rates) {
+                for (const TimeScale scale : {600, 1000, 30000, 90000}) {
+                  constexpr int count = 60;
+                  const easy::Memory memory;
+                  const easy::Film film(::NewMovie(newMovieActive));
+                  SetMovieTimeScale(film, scale);
+                  const Track track =
+                      easy::newTrack(film, 'vide', 1, 1, pictures * duration / seconds, "", &memory);
+                  ImageDescription image{};
+                  image.size = sizeof image;
+                  image.codec = 'raw ';
+                  image.width = image.height = 1;
+                  image.depth = 32;
+                  for (int i = 0; i < count; ++i)
+                    easy::addSamples(track, image, std::string(4, char(i)).data(), 4, duration, 1, "");
+                  for (int i = 0; i < count; ++i) {
+                    easy::goTo(film, double(i) * seconds / pictures);
+                    easy::draw(film, canvas);
+                    EXPECT_EQ(canvas.row(0)[1], i) << pictures << " at " << scale;
+                  }
+                }
               }
             }),
             0);
+}
+
+// Or a part would begin with a flash of the picture before.
+TEST(Easy, FilmsAreCutBetweenPictures) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  constexpr int first = 7, end = 31;
+  for (const auto& [rate, pictures, scale] :
+       {std::tuple("24000/1001", 24 / 1.001, 600), {"30000/1001", 30 / 1.001, 600}, {"120", 120., 1000}}) {
+    ASSERT_TRUE(
+        ffmpeg("-f lavfi -i color=black:size=4x4:rate=" + std::string(rate) +
+               ",format=gray,geq=lum=4*N -frames:v 40 -c:v rawvideo -pix_fmt rgb24 -movie_timescale " +
+               std::to_string(scale) + " film.mov"));
+    const std::filesystem::path folder = scratchFolder() / "files";
+    EXPECT_EQ(cut({"cut", folder / "film.mov", std::to_string(first / pictures),
+                   std::to_string(end / pictures), folder / "part.mov"}),
+              0);
+    ASSERT_TRUE(ffmpeg("-i part.mov -vsync passthrough -f rawvideo -pix_fmt gray part.gray"));
+    std::ifstream file(folder / "part.gray", std::ios::binary);
+    const std::string seen(std::istreambuf_iterator<char>(file), {});
+    ASSERT_EQ(seen.size(), 16u * (end - first)) << rate;
+    EXPECT_EQ(std::uint8_t(seen.front()), 4 * first) << rate;
+    EXPECT_EQ(std::uint8_t(seen.back()), 4 * (end - 1)) << rate;
+  }
 }
 
 TEST(Easy, AddressesMayHaveAnyLetters) {

@@ -216,9 +216,13 @@ inline void saveInPlace(Movie movie, const std::string& path) {
 }
 
 inline double secondsOf(Movie movie) { return double(GetMovieDuration(movie)) / GetMovieTimeScale(movie); }
-// To the nearest moment: 0.41 times 600 is a little less than 246.
+// The first moment of a time scale at which the picture of that time is seen: it can begin between two moments, and the
+// one before shows the picture before. A thousandth of a moment is what decimals may have added.
+inline TimeValue timeIn(TimeScale scale, double seconds) {
+  return static_cast<TimeValue>(std::min(std::ceil(seconds * scale - 0.001), double{INT32_MAX}));
+}
 inline void goTo(Movie movie, double seconds) {
-  SetMovieTimeValue(movie, static_cast<TimeValue>(std::lround(seconds * GetMovieTimeScale(movie))));
+  SetMovieTimeValue(movie, timeIn(GetMovieTimeScale(movie), seconds));
 }
 
 // Waits until all of a film is there that comes from a server. Drawing never waits: who takes one picture

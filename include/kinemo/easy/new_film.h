@@ -38,7 +38,7 @@ class NewFilm {
     image.colorTableID = -1;
     // Each lasts until the sum of all, so that what is rounded does not add up.
     seconds_ += seconds;
-    const TimeValue duration = timeIn(seconds_) - GetMediaDuration(GetTrackMedia(pictures_));
+    const TimeValue duration = timeIn(timeScale, seconds_) - GetMediaDuration(GetTrackMedia(pictures_));
     addSamples(pictures_, image, data.data(), data.size(), std::max<TimeValue>(duration, 1), 1,
                movie_.path());
   }
@@ -79,11 +79,13 @@ class NewFilm {
   void addTrack(OSType type, int width, int height, const Description& description, const std::string& data,
                 double seconds) {
     addSamples(newTrack(type, width, height, timeScale), description, data.data(), data.size(),
-               timeIn(seconds), 1, movie_.path());
+               timeIn(timeScale, seconds), 1, movie_.path());
   }
 
   // A chapter lasts until the next one begins, the last one to the end.
-  void addChapter(const std::string& name, double start) { chapters_.push_back({name, timeIn(start)}); }
+  void addChapter(const std::string& name, double start) {
+    chapters_.push_back({name, timeIn(timeScale, start)});
+  }
 
   // The language is written as in "de" or "en_US".
   void addTitle(const std::string& title, const std::string& language) {
@@ -101,8 +103,6 @@ class NewFilm {
     std::string name;
     TimeValue start;
   };
-
-  static TimeValue timeIn(double seconds) { return static_cast<TimeValue>(std::lround(seconds * timeScale)); }
 
   Track newTrack(OSType type, int width, int height, TimeScale scale) {
     return easy::newTrack(movie_, type, width, height, scale, movie_.path());
