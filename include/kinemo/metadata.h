@@ -49,6 +49,8 @@ enum MetaDataType : std::uint32_t {
   metaDataUTF8 = 1,
   metaDataUTF16 = 2,      // the high byte first
   metaDataText = 3,       // in the classic encoding of its language
+  metaDataJPEG = 13,      // covers ('artw'), which other programs find in 'tnrs'
+  metaDataPNG = 14,       // the same
   metaDataSigned = 21,    // 1, 2, 4 or 8 bytes
   metaDataUnsigned = 22,  // 1, 2, 4 or 8 bytes
   metaDataFloat32 = 23,

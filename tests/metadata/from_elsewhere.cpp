@@ -157,3 +157,24 @@ TEST(TitlesFromElsewhere, AreStillReadThereBesideNewOnes) {
   }
   ExitMovies();
 }
+
+TEST(Covers, AreSeenElsewhere) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_EQ(EnterMovies(), noErr);
+  for (const std::string format : {"", "-f mp4"}) {
+    for (const auto& [file, type] : {std::pair("cover.jpg", metaDataJPEG), {"cover.png", metaDataPNG}}) {
+      const TitledFilm film(format);
+      ASSERT_TRUE(ffmpeg("-f lavfi -i testsrc=size=80x80 -frames:v 1 " + std::string(file)));
+      const std::string picture = read(file);
+      const OSType cover = 'artw';
+      EXPECT_EQ(KMMetaDataAddItem(film.metaData, 'tnrs', 'comn', &cover, sizeof cover, picture.data(),
+                                  static_cast<std::uint32_t>(picture.size()), type, nullptr),
+                noErr);
+      EXPECT_EQ(film.save(), noErr);
+      const std::vector<std::string> covers =
+          ffprobe("film.mov", "stream=width:stream_disposition=attached_pic");
+      EXPECT_EQ(covers, (std::vector<std::string>{"64,0", "80,1"})) << file << format;
+    }
+  }
+  ExitMovies();
+}
