@@ -61,9 +61,8 @@ void tellFromFormer(Handle alias, std::int32_t source) {
     FSUpdateAlias(&file, &file, alias, nullptr);
 }
 
-}  // namespace
-
-OSErr shareDataRef(ComponentInstance from, std::int16_t index, ComponentInstance to, std::int16_t* there) {
+OSErr findOrAddDataRef(ComponentInstance from, std::int16_t index, ComponentInstance to,
+                       std::int16_t* there) {
   if (const RefusedData refused = refusedDataOf(from, index); refused.dataRef)
     return shareRefused(refused, to, there);
   OwnedHandle dataRef;
@@ -90,4 +89,14 @@ OSErr shareDataRef(ComponentInstance from, std::int16_t index, ComponentInstance
   }
   if (const OSErr failed = addDataRef(to, dataRef, type, there)) return failed;
   return dataSourceOf(to, *there) == source ? OSErr{noErr} : readFromSource(to, *there, source);
+}
+
+}  // namespace
+
+OSErr shareDataRef(ComponentInstance from, std::int16_t index, ComponentInstance to, std::int16_t* there) {
+  std::int16_t before = 0;
+  MediaGetDataRefBlobCount(to, &before);
+  const OSErr error = findOrAddDataRef(from, index, to, there);
+  if (error == noErr && *there > before) copyWhoNamed(from, index, to, *there);
+  return error;
 }

@@ -29,6 +29,7 @@
 #include "movie/track.h"
 #include "movie/track_references.h"
 #include "movie/valid.h"
+#include "moviefile/held_files.h"
 #include "moviefile/other_atoms.h"
 
 namespace {
@@ -130,6 +131,7 @@ struct Place {
     withEnoughMemory(MediaGetDataRefBlob((*source)->handler, 1, own.out(), &type, nullptr));
     dataRef = own;
   }
+  bool isOfSource() const { return Handle{own}; }
 };
 
 // Files have 32 bits for a media's times. Pictures can begin a little earlier or later, but sound counts its
@@ -144,8 +146,9 @@ TimeScale scaleOfCopy(Media source) {
 OSErr makeMediaLike(Media source, Track track, const Place& place) {
   const TimeScale scale = scaleOfCopy(source);
   OSErr error = noErr;
-  if (NewTrackMediaLocal_priv(track, (*source)->mediaType, scale, place.dataRef, place.type, &error, nullptr,
-                              nullptr, 0)) {
+  if (const Media media = NewTrackMediaLocal_priv(track, (*source)->mediaType, scale, place.dataRef,
+                                                  place.type, &error, nullptr, nullptr, 0)) {
+    if (place.isOfSource()) copyWhoNamed((*source)->handler, 1, (*media)->handler, 1);
     return noErr;
   }
   // Without the right handler the generic one can keep the media, when that one has allowed it.

@@ -62,6 +62,16 @@ RefusedData refusedDataOf(ComponentInstance media, std::int16_t index) {
   return refused;
 }
 
+static FileNamedBy whoNamed(ComponentInstance media, std::int16_t index) {
+  FileNamedBy who = FileNamedBy::program;
+  MediaGetPrivateInfo(media, mediaFileIsNamedBy, index, &who);
+  return who;
+}
+void copyWhoNamed(ComponentInstance from, std::int16_t index, ComponentInstance to, std::int16_t there) {
+  const FileNamedBy who = whoNamed(from, index);
+  MediaSetPrivateInfo(to, mediaFileIsNamedBy, there, &who);
+}
+
 HeldFiles::HeldFiles(Movie movie) {
   forEachDataRef(movie, [&](Media media, std::int16_t index) {
     const ComponentInstance handler = (*media)->handler;
@@ -75,6 +85,7 @@ HeldFiles::HeldFiles(Movie movie) {
       files_.push_back(std::move(file));
       return;
     }
+    file.namedBy = whoNamed(handler, index);
     ComponentInstance data = nullptr;
     ComponentDescription kind{};
     const bool isHeld =
@@ -105,7 +116,8 @@ bool HeldFiles::refuseTo(Media media, std::int16_t index) const {
 bool HeldFiles::giveTo(Media media, std::int16_t index) const {
   const File* const file = find(media, index);
   const ComponentInstance handler = (*media)->handler;
-  return file && file->source != 0 &&
-         MediaSetDataRefBlob(handler, index, file->dataRef, file->type) == noErr &&
+  if (!file || file->source == 0) return false;
+  MediaSetPrivateInfo(handler, mediaFileIsNamedBy, index, &file->namedBy);
+  return MediaSetDataRefBlob(handler, index, file->dataRef, file->type) == noErr &&
          readFromSource(handler, index, file->source) == noErr;
 }

@@ -6,6 +6,7 @@
 
 #include "host/components.h"
 #include "host/memory.h"
+#include "kinemo/own_plug_ins/named_files.h"
 #include "kinemo/own_plug_ins/refused_data.h"
 #include "kinemo/types.h"
 
@@ -20,6 +21,8 @@ std::int32_t dataSourceOf(ComponentInstance media, std::int16_t index);
 bool isOtherData(ComponentInstance media, std::int16_t index);
 // Whether samples lie there, or none are known yet. A film can name thousands of places that nothing plays from.
 bool isDataNeeded(ComponentInstance media, std::int16_t index);
+// Lets a data reference of one media be named by whoever has named that of the other.
+void copyWhoNamed(ComponentInstance from, std::int16_t index, ComponentInstance to, std::int16_t there);
 // What the media keeps of data that its movie may not use; the data reference is NULL for all other data.
 RefusedData refusedDataOf(ComponentInstance media, std::int16_t index);
 // For whoever copies samples past the media: the data handler, open for reading. unresolvedDataRef when they are not there
@@ -46,6 +49,7 @@ class HeldFiles {
     OwnedHandle dataRef;
     OSType type;
     FileIdentity refusedFilm = {};  // which has the name of data that was refused
+    FileNamedBy namedBy = FileNamedBy::program;
   };
   const File* find(Media media, std::int16_t index) const;
   std::vector<File> files_;

@@ -146,6 +146,17 @@ OSErr MediaData::flush(std::int16_t index) {
   return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
 }
 
+FileNamedBy MediaData::namedBy(std::int16_t index) const {
+  const Place* const found = place(index);
+  return found ? found->namedBy : FileNamedBy::program;
+}
+OSErr MediaData::setNamedBy(std::int16_t index, FileNamedBy who) {
+  Place* const found = place(index);
+  if (!found) return noSuchDataRef;
+  found->namedBy = who;
+  return noErr;
+}
+
 OSErr MediaData::setCopies(std::int16_t index, Handle copies) {
   Place* found = place(index);
   if (!found) return noSuchDataRef;

@@ -9,6 +9,7 @@
 #include "host/file_identity.h"
 #include "host/files.h"
 #include "host/memory.h"
+#include "kinemo/own_plug_ins/named_files.h"
 #include "kinemo/own_plug_ins/refused_data.h"
 #include "kinemo/types.h"
 #include "rendered_anew.h"
@@ -33,6 +34,9 @@ class MediaData {
   [[nodiscard]] OSErr setAttributes(std::int16_t index, std::uint32_t attributes);
   // Whether the reference leads to the same place as this one.
   [[nodiscard]] OSErr isSame(std::int16_t index, Handle dataRef, OSType type, bool* same);
+  // See kinemo/own_plug_ins/named_files.h.
+  FileNamedBy namedBy(std::int16_t index) const;
+  [[nodiscard]] OSErr setNamedBy(std::int16_t index, FileNamedBy who);
   // See kinemo/own_plug_ins/refused_data.h.
   [[nodiscard]] OSErr refuse(std::int16_t index, const RefusedData& data);
   RefusedData refused(std::int16_t index) const;
@@ -97,6 +101,7 @@ class MediaData {
  private:
   struct Place {
     std::uint32_t attributes = 0;
+    FileNamedBy namedBy = FileNamedBy::program;
     OwnedInstance handler;
     bool isRead = false;
     std::int64_t arrived = 0;    // so many bytes are known to be there

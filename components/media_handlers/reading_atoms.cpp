@@ -113,6 +113,18 @@ OSErr readDataRefs(std::string_view minf, MediaData& data, std::vector<std::int1
   return noErr;
 }
 
+OSErr tellWhoNamedFiles(MediaHandler* handler, const std::vector<std::int16_t>& dataRefs) {
+  const FileNamedBy who =
+      handler->samples().count() > 0 ? FileNamedBy::mediaWithSamples : FileNamedBy::emptyMedia;
+  for (const std::int16_t index : dataRefs) {
+    std::uint32_t attributes = 0;
+    OSErr error = handler->data().get(index, nullptr, nullptr, &attributes);
+    if (!error && !(attributes & dataRefIsSelfReference)) error = handler->data().setNamedBy(index, who);
+    if (error) return error;
+  }
+  return noErr;
+}
+
 // Where a damaged movie has lost the names of its data, that mostly lies in the movie's own file.
 OSErr referToOwnFile(MediaData& data) {
   const OwnedHandle noName(QRMemNewHandle(0));
@@ -439,6 +451,7 @@ OSErr getMediaInfo(MediaHandler* handler, PublicMovieReadState* state, Media med
   error = readProperties(minf, &handler->properties);
   if (!error) error = readDataRefs(minf, handler->data(), &dataRefs);
   if (!error) error = readSamples(minf, handler, dataRefs);
+  if (!error) error = tellWhoNamedFiles(handler, dataRefs);
   if (!error && dataRefs.empty() && handler->samples().count() > 0) error = referToOwnFile(handler->data());
   if (error) return error;
   state->offset += size;

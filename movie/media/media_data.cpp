@@ -10,6 +10,7 @@
 #include "kinemo/errors.h"
 #include "kinemo/media_handlers.h"
 #include "kinemo/own_plug_ins/data_sources.h"
+#include "kinemo/own_plug_ins/named_files.h"
 #include "movie/ask_handler.h"
 #include "movie/handles.h"
 #include "movie/records.h"
@@ -34,6 +35,11 @@ struct DataPlace {
   std::uint32_t attributes = 0;
 };
 
+void nameByProgram(Media media, std::int16_t index) {
+  constexpr FileNamedBy program = FileNamedBy::program;
+  MediaSetPrivateInfo((*media)->handler, mediaFileIsNamedBy, index, &program);
+}
+
 }  // namespace
 
 OSErr GetMediaDataRefCount_priv(Media media, std::int16_t* count) {
@@ -55,7 +61,11 @@ OSErr GetMediaDataRef_priv(Media media, std::int16_t index, Handle* dataRef, OST
 }
 
 OSErr AddMediaDataRef_priv(Media media, std::int16_t* index, Handle dataRef, OSType type) {
-  return changeByHandler(media, MediaAddDataRefBlob, index, dataRef, type);
+  std::int16_t added = 0;
+  if (!index) index = &added;
+  const OSErr error = changeByHandler(media, MediaAddDataRefBlob, index, dataRef, type);
+  if (error == noErr && isMedia(media)) nameByProgram(media, *index);
+  return error;
 }
 
 OSErr SetMediaDataRef_priv(Media media, std::int16_t index, Handle dataRef, OSType type) {
@@ -63,6 +73,7 @@ OSErr SetMediaDataRef_priv(Media media, std::int16_t index, Handle dataRef, OSTy
   const DataPlace before(media, index);
   const OSErr error = askHandler(media, MediaSetDataRefBlob, index, dataRef, type);
   if (error != noErr || !isMedia(media)) return error;  // a client who heard of it may have disposed of it
+  nameByProgram(media, index);
   (*(*media)->track)->stateFlags &= ~trackIsUnresolved;
   if (DataPlace(media, index) != before) BumpMediaSeed_priv(media);
   return noErr;
@@ -106,6 +117,7 @@ OSErr BeginMediaEdits_priv(Media media) {
     FSRef file;
     HandlerStorage storage(data);
     error = recorded(checkIsNotImported(data));
+    if (error == noErr) error = recorded(checkIsForMedia(media, index, data));
     if (error == noErr && findFileOf(data, &file) &&
         wasFileReplaced((*(*media)->track)->movie, file, storage))
       error = recorded(fnfErr);  // another program has made its film there since

@@ -7,6 +7,7 @@
 #include "host/contents_lock.h"
 #include "host/disk_size.h"
 #include "kinemo/errors.h"
+#include "moviefile/files/movie_file_start.h"
 
 namespace {
 
@@ -45,6 +46,17 @@ bool isUsed(MovieStorage& storage, const FileAtom& atom) {
     if (first.type == type) return false;
   }
   return first.size != 0 || first.type != 0;
+}
+
+// Other files can begin with what looks like the size of an atom, and many pictures consist of atoms, too.
+bool isFilmOrData(MovieStorage& storage, const FileLayout& layout) {
+  if (layout.atoms.empty()) return true;
+  const auto isOfMovie = [](const FileAtom& atom) { return atom.type == 'moov' || atom.type == 'moof'; };
+  if (std::ranges::any_of(layout.atoms, isOfMovie)) return true;
+  const FileAtom& first = layout.atoms.front();
+  Big<OSType> brand = 'km  ';
+  if (first.type == 'ftyp' && storage.read(first.headSize, &brand, sizeof brand) != noErr) return false;
+  return isFirstInMovieFile(first.type) && brand == 'km  ';
 }
 
 bool isWhole(const FileAtom& atom, std::int64_t fileEnd) {
@@ -122,6 +134,7 @@ OSErr readLayout(MovieStorage& storage, FileLayout* layout) {
     if (!isAtom && error != eofErr && error != noMovieFound) break;
     layout->isCutOff =
         isAtom ? atom.type != 'moov' && atom.type != 'free' && atom.type != 0 : error == eofErr;
+    if (layout->atoms.empty() && atom.type == 'free') return noMovieFound;  // a letter: "Get free ..."
     // Half a movie, which nobody can read, or a damaged head with all the film's data behind it.
     if (isAtom && (atom.type == 'moov' || atom.type == 'free')) atom.type = 'mdat';
     if (isAtom && (atom.type == 'mdat' || atom.type == 'moof')) {
@@ -178,7 +191,9 @@ OSErr closeLastAtom(MovieStorage& storage, const FileLayout& layout, OSType type
 
 OSErr repairEnd(MovieStorage& storage) {
   FileLayout layout;
-  if (readLayout(storage, &layout) != noErr) return noErr;  // a file of another kind
+  const OSErr error = readLayout(storage, &layout);
+  if (error != noErr) return error == eofErr ? OSErr{noMovieFound} : error;
+  if (!isFilmOrData(storage, layout)) return noMovieFound;
   if (layout.lacksData() || layout.lacksFragments()) return keepPlaceOfMissingData(storage, &layout);
   if (!layout.isLastOpen || layout.hasStrayBytes) return noErr;
   const FileAtom& last = layout.atoms.back();

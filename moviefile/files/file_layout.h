@@ -48,7 +48,8 @@ std::int64_t endWithoutPlaceOfMissingData(MovieStorage& storage, const FileLayou
 // Gives the last atom this type, and the size that it has. paramErr when there is no room for a long one.
 [[nodiscard]] OSErr closeLastAtom(MovieStorage& storage, const FileLayout& layout, OSType type);
 
-// Makes the end of the file one that something can follow, after a program that was interrupted there.
+// Makes the end of the file one that something can follow, after a program that was interrupted there. noMovieFound, and
+// nothing is written, for what is neither a film nor data of one: any film can name any file of the user.
 [[nodiscard]] OSErr repairEnd(MovieStorage& storage);
 
 // The same for an atom of its own: whatever is open there gets the size that it has.

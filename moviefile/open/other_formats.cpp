@@ -3,9 +3,14 @@
 #include "foundation/data_handlers.h"
 #include "foundation/movies_error.h"
 #include "host/memory.h"
+#include "kinemo/calls/media_handler.h"
 #include "kinemo/errors.h"
+#include "kinemo/own_plug_ins/named_files.h"
+#include "movie/records.h"
 #include "moviefile/files/file_layout.h"
+#include "moviefile/files/film_version.h"
 #include "moviefile/files/movie_file_start.h"
+#include "moviefile/files/replaced_files.h"
 #include "moviefile/files/safe_save.h"
 #include "moviefile/files/storage.h"
 #include "moviefile/open/importer_choice.h"
@@ -28,6 +33,22 @@ OSErr checkIsNotImported(ComponentInstance dataHandler) {
   steps.forget();
   if (isShortage(error)) return error;
   return error == noErr || error == componentNotThreadSafeErr ? noMovieFound : OSErr{noErr};
+}
+
+OSErr checkIsForMedia(Media media, std::int16_t dataRefIndex, ComponentInstance dataHandler) {
+  FileNamedBy who = FileNamedBy::program;
+  MediaGetPrivateInfo((*media)->handler, mediaFileIsNamedBy, dataRefIndex, &who);
+  FSRef file;
+  if (who == FileNamedBy::program || !findFileOf(dataHandler, &file) ||
+      isKnownFile((*(*media)->track)->movie, file))
+    return noErr;
+  HandlerStorage storage(dataHandler);
+  FileLayout layout;
+  if (const OSErr error = readLayout(storage, &layout))
+    return isShortage(error) ? error : OSErr{noMovieFound};
+  const bool isForOthers =
+      layout.atoms.empty() ? who == FileNamedBy::mediaWithSamples : !layout.movies().empty();
+  return isForOthers ? noMovieFound : OSErr{noErr};
 }
 
 OSErr checkRoomForMovie(Handle dataRef, OSType type, bool isWithMovie) {

@@ -64,6 +64,7 @@ OSErr allowReference(ComponentInstance from, ComponentInstance to, std::int16_t 
 
 OSErr copyReference(ComponentInstance from, ComponentInstance to, std::int16_t index) {
   ComponentInstance source = nullptr, destination = nullptr;
+  copyWhoNamed(from, index, to, index);
   if (MediaGetDataHandler(from, index, &source) != noErr || !source) return noErr;
   if (MediaGetDataHandler(to, index, &destination) == refusedByPolicy) {
     if (const OSErr error = allowReference(from, to, index)) return error;

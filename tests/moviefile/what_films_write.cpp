@@ -1,0 +1,222 @@
+// Into which files samples go that somebody adds to a film of a stranger, or to what was copied from one.
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+#include "host/aliases.h"
+#include "host/memory.h"
+#include "kinemo/kinemo.h"
+#include "kinemo/own_plug_ins/movie_parts.h"
+#include "tests/support/bytes.h"
+#include "tests/support/described_image.h"
+#include "tests/support/host_folder.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct DataRef {
+  OwnedHandle handle;
+  OSType type = 0;
+};
+DataRef url(const std::string& text) {
+  DataRef dataRef{{}, 'url '};
+  PtrToHand(text.c_str(), dataRef.handle.out(), static_cast<Size>(text.size() + 1));
+  return dataRef;
+}
+// The file need not be there yet.
+DataRef aliasOf(const fs::path& path) {
+  DataRef dataRef;
+  EXPECT_EQ(KMNewDataReferenceFromFullPath(path.c_str(), static_cast<std::int32_t>(path.string().size()),
+                                           posixPathStyle, 0, dataRef.handle.out(), &dataRef.type),
+            noErr);
+  return dataRef;
+}
+
+void write(const fs::path& path, const std::string& bytes) { std::ofstream(path, std::ios::binary) << bytes; }
+
+OSErr add(Media media, const std::string& text) {
+  if (!media) return GetMoviesError();
+  const DescribedImage description;
+  OSErr error = BeginMediaEdits(media);
+  if (error != noErr) return error;
+  error =
+      AddMediaSample2(media, text.data(), static_cast<Size>(text.size()), 10, 0, description, 1, 0, nullptr);
+  const OSErr ended = EndMediaEdits(media);
+  return error == noErr ? ended : error;
+}
+OSErr addToLastTrack(Movie movie) {
+  const Track track = GetMovieIndTrack(movie, GetMovieTrackCount(movie));
+  return track ? add(GetTrackMedia(track), "\nattack\n") : OSErr{invalidTrack};
+}
+
+Movie create(const DataRef& file, ComponentInstance* storage) {
+  Movie movie = nullptr;
+  EXPECT_EQ(
+      CreateMovieStorage(file.handle, file.type, 'test', 0, createMovieFileDeleteCurFile, storage, &movie),
+      noErr);
+  return movie;
+}
+void save(Movie movie, ComponentInstance storage) {
+  EXPECT_EQ(AddMovieToStorage(movie, storage), noErr);
+  EXPECT_EQ(CloseMovieStorage(storage), noErr);
+  DisposeMovie(movie);
+}
+Movie open(const DataRef& file) {
+  Movie movie = nullptr;
+  NewMovieFromDataRef(&movie, newMovieActive | newMovieDontAskUnresolvedDataRefs, nullptr, file.handle,
+                      file.type);
+  return movie;
+}
+
+// Its samples are its own, but what is added goes to the file that it names first.
+void makeFilm(const fs::path& path, const DataRef& named, bool hasSamples = true) {
+  const DataRef own = aliasOf(path);
+  ComponentInstance storage = nullptr;
+  const Movie movie = create(own, &storage);
+  const Track track = NewMovieTrack(movie, 0, 0, 0);
+  const Media media = NewTrackMedia(track, 'vide', 600, named.handle, named.type);
+  std::int16_t index = 0;
+  EXPECT_EQ(AddMediaDataRef(media, &index, own.handle, own.type), noErr);
+  EXPECT_EQ(SetMediaDefaultDataRefIndex(media, index), noErr);
+  if (hasSamples) {
+    EXPECT_EQ(add(media, "sample"), noErr);
+    EXPECT_EQ(InsertMediaIntoTrack(track, 0, 0, 10, 0x10000), noErr);
+  }
+  save(movie, storage);
+}
+
+struct WhatFilmsWrite : testing::Test {
+  WhatFilmsWrite() {
+    EnterMovies();
+    fs::create_directory(home);
+  }
+  ~WhatFilmsWrite() override {
+    ExitMovies();
+    fs::remove_all(home);
+  }
+  const fs::path home = scratchFolder() / "films";
+};
+
+// What people do before they add something; each answers the movie that they go on with.
+const struct {
+  const char* name;
+  Movie (*take)(Movie film, Movie own);
+} ways[] = {
+    {"as it is", [](Movie film, Movie) { return film; }},
+    {"inserted",
+     [](Movie film, Movie own) {
+       EXPECT_EQ(InsertMovieSegment(film, own, 0, 10, 0), noErr);
+       return own;
+     }},
+    {"an empty track",
+     [](Movie film, Movie own) {
+       EXPECT_EQ(AddEmptyTrackToMovie(GetMovieIndTrack(film, 1), own, nullptr, 0, nullptr), noErr);
+       return own;
+     }},
+    {"pasted",
+     [](Movie film, Movie own) {
+       SetMovieSelection(film, 0, 10);
+       const Movie clip = CopyMovieSelection(film);
+       PasteMovieSelection(own, clip);
+       DisposeMovie(clip);
+       return own;
+     }},
+    {"by the clipboard",
+     [](Movie film, Movie own) {
+       PutMovieOnScrap(film, 0);
+       const Movie clip = NewMovieFromScrap(0);
+       PasteMovieSelection(own, clip);
+       DisposeMovie(clip);
+       return own;
+     }},
+    {"a part of it",
+     [](Movie film, Movie own) {
+       Movie part = nullptr;
+       EXPECT_EQ(KMCopyMoviePart(film, nullptr, 0, 10, &part), noErr);
+       EXPECT_EQ(InsertMovieSegment(part, own, 0, 10, 0), noErr);
+       DisposeMovie(part);
+       return own;
+     }},
+};
+
+}  // namespace
+
+TEST_F(WhatFilmsWrite, IsInNoFileThatOnlyTheFilmNames) {
+  makeFilm(home / "other.mov", aliasOf(home / "none"));
+  const std::string file = "file";
+  const std::pair<const char*, std::string> victims[] = {
+      {".profile", "export EDITOR=vi\n"},
+      {"letter", "Get free and come home!"},
+      {"short", "a"},
+      {"empty", ""},
+      {"photograph", bigEndian({20, 'ftyp', 'heic', 0, 'heic', 12, 'meta', 0, 9, 'mdat'}) + '\1'},
+      {"picture", bigEndian({12, 'jP  ', 0x0D0A870A})},
+      {"font", std::string("\0\1\0\0\0\x0F\0\x80", 8) + std::string(70000, 'f')},
+      {"other.mov", contentsOf(home / "other.mov")},
+  };
+  write(home / "shortcut.mov",
+        atom('moov', atom('mdra', atom('dref', bigEndian({'url '}) + "film.mov" + '\0'))));
+  std::size_t turn = 0;
+  for (const auto& [name, contents] : victims) {
+    const fs::path victim = home / name;
+    write(victim, contents);
+    fs::create_symlink(victim, home / "link");
+    const DataRef references[] = {aliasOf(victim), url("file://" + victim.string()), aliasOf(home / "link")};
+    for (const auto& [how, take] : ways) {
+      const DataRef& reference = references[turn++ % std::size(references)];  // all ways meet all references
+      const char* const opened = turn % 2 == 0 ? "film.mov" : "shortcut.mov";
+      SCOPED_TRACE(testing::Message()
+                   << name << " by " << &reference - references << ", " << opened << " " << how);
+      makeFilm(home / "film.mov", reference);
+      const Movie film = open(aliasOf(home / opened));
+      ASSERT_TRUE(film);
+      ComponentInstance storage = nullptr;
+      const Movie own = create(aliasOf(home / "own.mov"), &storage);
+      EXPECT_EQ(addToLastTrack(take(film, own)), noMovieFound);
+      save(own, storage);
+      DisposeMovie(film);
+      ASSERT_EQ(contentsOf(victim), contents);
+    }
+    fs::remove(home / "link");
+    ++turn;
+  }
+}
+
+// Such data is written in many sittings.
+TEST_F(WhatFilmsWrite, IsInTheDataFilesOfItsOwnProgram) {
+  for (const bool isNew : {true, false}) {
+    const fs::path data = home / "data";
+    write(data, "");
+    const DataRef named = aliasOf(data);
+    if (isNew) {
+      makeFilm(home / "film.mov", named, false);
+    } else {
+      ComponentInstance storage = nullptr;
+      const Movie movie = create(aliasOf(home / "film.mov"), &storage);
+      const Track track = NewMovieTrack(movie, 0, 0, 0);
+      EXPECT_EQ(add(NewTrackMedia(track, 'vide', 600, named.handle, named.type), "first"), noErr);
+      save(movie, storage);
+    }
+    const Movie movie = open(aliasOf(home / "film.mov"));
+    EXPECT_EQ(addToLastTrack(movie), noErr) << isNew;
+    DisposeMovie(movie);
+    EXPECT_NE(contentsOf(data).find("attack"), std::string::npos);
+  }
+}
+
+TEST_F(WhatFilmsWrite, IsWhereTheProgramSays) {
+  makeFilm(home / "film.mov", aliasOf(home / "none"));
+  write(home / "data", "");
+  const Movie movie = open(aliasOf(home / "film.mov"));
+  const DataRef data = aliasOf(home / "data");
+  const Media media = GetTrackMedia(GetMovieIndTrack(movie, 1));
+  std::int16_t index = 0;
+  EXPECT_EQ(AddMediaDataRef(media, &index, data.handle, data.type), noErr);
+  EXPECT_EQ(SetMediaDefaultDataRefIndex(media, index), noErr);
+  EXPECT_EQ(add(media, "new"), noErr);
+  DisposeMovie(movie);
+  EXPECT_NE(contentsOf(home / "data").find("new"), std::string::npos);
+}
