@@ -112,6 +112,8 @@ int main(int argc, char** argv) {
     easy::check(KMPixelBufferContextCreate(nullptr, nullptr, context.out()));
     const easy::Film movie = easy::open(argv[1]);
     easy::check(SetMovieVisualContext(movie, context), argv[1]);
+    constexpr ARGBColor black{0xFFFF, 0, 0, 0};  // around clips that are smaller than the others
+    KMSetMovieProperty(movie, 'visu', 'bclr', sizeof black, &black);
     easy::waitFor(movie, argv[1]);
     std::filesystem::create_directories(folder);
     std::printf("%d pictures\n", savePictures(movie, context, folder));

@@ -110,7 +110,7 @@ TEST(Easy, AFilmFillsAPictureOfAnySizeAndKeepsItsProportions) {
               EXPECT_FALSE(HasMovieChanged(saved));  // or its user would be asked to save it
               for (const easy::Canvas* canvas : {&small, &large}) {
                 const int size = canvas->height();
-                const auto isRed = [&](int x, int y) { return canvas->row(y)[4 * x + 2] == 0; };
+                const auto isRed = [&](int x, int y) { return canvas->row(y)[4 * x + 1] != 0; };
                 EXPECT_TRUE(isRed(0, size / 4) && isRed(size - 1, 3 * size / 4 - 1)) << size;
                 EXPECT_FALSE(isRed(0, size / 4 - 1) || isRed(size - 1, 3 * size / 4)) << size;
               }

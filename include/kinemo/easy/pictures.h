@@ -11,6 +11,7 @@
 #include "host/cut.h"
 #include "host/files.h"
 #include "host/grevel.h"
+#include "host/grevel/port_state.h"
 #include "kinemo/easy/errors.h"
 
 namespace easy {
@@ -47,8 +48,8 @@ class Canvas {
   GDHandle device_ = nullptr;
 };
 
-// What the movie shows at its present time, in the middle and as large as there is room. One that is in a window goes
-// on there.
+// What the movie shows at its present time, in the middle and as large as there is room. Where it shows nothing the canvas
+// gets black, as a window does. One that is in a window goes on there.
 inline void draw(Movie movie, const Canvas& canvas) {
   CGrafPtr port = nullptr;
   GDHandle device = nullptr;
@@ -63,12 +64,13 @@ inline void draw(Movie movie, const Canvas& canvas) {
   const double left = (canvas.width() - width * scale) / 2, top = (canvas.height() - height * scale) / 2;
   box = rectOf(std::lround(top), std::lround(left), std::lround(top + height * scale),
                std::lround(left + width * scale));
-  CGrafPtr current = nullptr;
-  GDHandle currentDevice = nullptr;
-  GetGWorld(&current, &currentDevice);
+  const SavedWorld saved;
   SetGWorld(canvas.world(), nullptr);
-  EraseRect(&box);  // the movie may show nothing there now
-  SetGWorld(current, currentDevice);
+  const SavedColors colors;
+  constexpr RGBColor black{};
+  RGBBackColor(&black);
+  const Rect all = rectOf(0, 0, canvas.height(), canvas.width());
+  EraseRect(&all);
   SetMovieGWorld(movie, canvas.world(), nullptr);
   SetMovieBox(movie, &box);
   UpdateMovie(movie);
