@@ -62,6 +62,9 @@ std::int32_t GetTrackDataSize_priv(Track track, TimeValue start, TimeValue durat
                                               Track* newTrack);
 [[nodiscard]] OSErr AddClonedTrackToMovie_priv(Track from, Movie to, std::uint32_t flags, Track* newTrack);
 [[nodiscard]] OSErr CopyTrackSettings_priv(Track from, Track to);
+// How a copy of a media counts. Files have 32 bits for its times: pictures can begin a little earlier or later, but sound
+// counts its frames.
+TimeScale scaleOfCopy(Media source);
 // Whether the samples of a clip can be added to a media, as its handler says. Nothing when that does not know; throws
 // when memory is too short to tell.
 std::optional<bool> canJoinMedia(Media clip, Media media);
@@ -69,8 +72,9 @@ std::optional<bool> canJoinMedia(Media clip, Media media);
 bool CompareTracks_priv(Track a, Track b);
 // The same, where only these of the tracks' flags need to be equal.
 bool areTracksAlike(Track a, Track b, std::uint32_t flags);
-// Whether they are seen in the same place and heard as loud, whatever their media are.
-bool lieInTheSamePlace(Track a, Track b, std::uint32_t flags);
+// Whether pictures are seen in the same place and mixed in the same way, and sound is heard as loud and from the same side,
+// whatever their media are.
+bool lookAndSoundAlike(Track a, Track b, std::uint32_t flags);
 
 // --- Snapshots
 

@@ -1,4 +1,4 @@
-// New tracks that are like other ones, and tracks that are alike.
+// New tracks that are like other ones.
 #include <algorithm>
 #include <utility>
 
@@ -6,16 +6,12 @@
 #include "editing/editing.h"
 #include "editing/enough_memory.h"
 #include "editing/mattes.h"
-#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
-#include "kinemo/arithmetic.h"
 #include "kinemo/calls/media_handler.h"
-#include "metadata/language_codes.h"
 #include "metadata/metadata.h"
-#include "metadata/text_codes.h"
 #include "metadata/user_data.h"
 #include "movie/apertures.h"
 #include "movie/ask_handler.h"
@@ -33,9 +29,6 @@
 #include "moviefile/other_atoms.h"
 
 namespace {
-
-constexpr OSType storedApertures[] = {cleanApertureDimensions, productionApertureDimensions,
-                                      encodedPixelsDimensions};
 
 // Puts a copy of one handle, which may be NULL, into the place of another.
 OSErr copyHandle(Handle from, Handle* to) {
@@ -134,15 +127,6 @@ struct Place {
   bool isOfSource() const { return Handle{own}; }
 };
 
-// Files have 32 bits for a media's times. Pictures can begin a little earlier or later, but sound counts its
-// frames.
-TimeScale scaleOfCopy(Media source) {
-  TimeScale scale = (*source)->timeScale;
-  if ((*source)->mediaType == 'soun') return scale;
-  for (TimeValue64 end = (*source)->displayEndTime; end > INT32_MAX && scale >= 10; end /= 10) scale /= 10;
-  return scale;
-}
-
 OSErr makeMediaLike(Media source, Track track, const Place& place) {
   const TimeScale scale = scaleOfCopy(source);
   OSErr error = noErr;
@@ -198,69 +182,18 @@ OSErr addTrack(Track from, Movie to, Track* newTrack, Fill fill) {
   return noErr;
 }
 
-bool haveSameApertures(Track a, Track b) {
-  return std::all_of(std::begin(storedApertures), std::end(storedApertures), [&](OSType identifier) {
-    TrackDimensions ofA{}, ofB{};
-    dropError("0 for what a track does not say", GetTrackApertureDimensionsValue(a, identifier, &ofA));
-    dropError("0 for what a track does not say", GetTrackApertureDimensionsValue(b, identifier, &ofB));
-    return ofA.width == ofB.width && ofA.height == ofB.height;
-  });
-}
-
-// Films say in two ways that their language is not known, by their kind of file.
-bool isLanguageUnknown(const MediaType& media) {
-  constexpr std::int16_t unspecifiedLanguage = 32767;
-  return media.language == undeterminedLanguage || media.language == unspecifiedLanguage;
-}
-
-bool haveSameLanguage(const MediaType& a, const MediaType& b) {
-  constexpr std::int32_t byValue = 6;  // packed or classic
-  return (isLanguageUnknown(a) && isLanguageUnknown(b)) ||
-         KMEquivalentLanguageCodes_priv(static_cast<std::uint16_t>(a.language), byValue,
-                                        static_cast<std::uint16_t>(b.language), byValue);
-}
-
-bool areAlike(Media a, Media b) {
-  if (!a || !b || !(*b)->handler) return false;
-  const MediaType &first = **a, &second = **b;
-  return first.mediaType == second.mediaType &&
-         (first.timeScale == second.timeScale || scaleOfCopy(a) == second.timeScale ||
-          first.timeScale == scaleOfCopy(b)) &&
-         first.quality == second.quality && haveSameLanguage(first, second) &&
-         canJoinMedia(a, b).value_or(false);
-}
-
 }  // namespace
 
-std::optional<bool> canJoinMedia(Media clip, Media media) {
-  bool canJoin = false;
-  const ComponentResult result =
-      withEnoughMemory(MediaCompareForCopy((*media)->handler, &canJoin, clip, (*clip)->handler));
-  return result == noErr ? std::optional(canJoin) : std::nullopt;
+TimeScale scaleOfCopy(Media source) {
+  TimeScale scale = (*source)->timeScale;
+  if ((*source)->mediaType == 'soun') return scale;
+  for (TimeValue64 end = (*source)->displayEndTime; end > INT32_MAX && scale >= 10; end /= 10) scale /= 10;
+  return scale;
 }
 
 OSErr CopyTrackSettings_priv(Track from, Track to) {
   if (!isValid(from) || !isValid(to)) return invalidTrack;
   return from == to ? OSErr{noErr} : recorded(copySettings(from, to));
-}
-
-bool CompareTracks_priv(Track a, Track b) { return areTracksAlike(a, b, trackEnabled | trackUsage); }
-
-bool areTracksAlike(Track a, Track b, std::uint32_t flags) {
-  return lieInTheSamePlace(a, b, flags) && areAlike((*a)->media, (*b)->media);
-}
-
-bool lieInTheSamePlace(Track a, Track b, std::uint32_t flags) {
-  if (!isValid(a) || !isValid(b)) return false;
-  const TrackType &first = **a, &second = **b;
-  const bool hasApertures =
-      doesThisTrackHaveApertureModeDimensions(b) && GetMovieApertureMode(second.movie) != classicAperture;
-  return first.apertures.classicWidth == second.apertures.classicWidth &&
-         first.apertures.classicHeight == second.apertures.classicHeight &&
-         (!hasApertures || haveSameApertures(a, b)) &&
-         ((first.versionFlags ^ second.versionFlags) & flags) == 0 && haveSamePlainSettings(a, b) &&
-         AreRegionsEqual_priv(first.space.clipRgn, second.space.clipRgn) &&
-         EqualMatte(first.space.matte, second.space.matte);
 }
 
 OSErr AddEmptyTrackToMovie_priv(Track from, Movie to, Handle dataRef, OSType dataRefType, Track* newTrack) {

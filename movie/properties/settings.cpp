@@ -85,7 +85,7 @@ constexpr Setting<Movie> movieSettings[] = {
 };
 
 constexpr Setting<Track> trackSettings[] = {
-    ofTrack<&TrackType::matrix>(hasCalls, 0, settingIsCopied | settingIsCompared),
+    ofTrack<&TrackType::matrix>(hasCalls, 0, settingIsCopied),
     ofTrack<&TrackType::volume>(hasCalls, 0, settingIsCompared),
     ofTrack<&TrackType::originalEnabled>(hasCalls, 0, settingIsCopied),
     ofTrack<&TrackType::originalEnabledKnown>(hasCalls, 0, settingIsCopied),

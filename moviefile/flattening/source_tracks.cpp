@@ -19,6 +19,7 @@
 #include "movie/records.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"
+#include "moviefile/flattening/names_and_data.h"
 #include "moviefile/flattening/planned_sound.h"
 
 namespace {
@@ -120,7 +121,7 @@ bool changesWhatIsInFront(Track track, Track first) {
 
 bool canFollow(Track track, const std::vector<Track>& parts) {
   // Each track is compared with all others: so what takes longest comes last.
-  return lieInTheSamePlace(track, parts[0], trackEnabled | trackUsage) &&
+  return lookAndSoundAlike(track, parts[0], trackEnabled | trackUsage) &&
          std::ranges::none_of(parts, [&](Track part) { return playTogether(part, track); }) &&
          haveLikeMedia(parts[0], track) && !isOneOfSeveral(track) && !isOneOfSeveral(parts[0]) &&
          !(hasPictures(track) && changesWhatIsInFront(track, parts[0]));
@@ -184,6 +185,8 @@ OSErr SourceTracks::join(SourceTrack* source) {
   (*track)->trackID = (*parts[0])->trackID;
   (*track)->layer = (*parts[0])->layer;
   joinGroupLike(parts[0], track, (*parts[0])->alternateGroup);
+  NamesAndData all(track);
+  std::ranges::for_each(parts, [&](Track part) { all.add(part); });
 
   // In the finest scale of all, but files have 32 bits for the times of a media.
   const TimeScale movieScale = (*(*track)->movie)->timeScale;

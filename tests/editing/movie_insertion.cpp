@@ -1,6 +1,7 @@
 #include <set>
 
 #include "editing/editing.h"
+#include "host/grevel/transfer.h"
 #include "host/quorel/record.h"
 #include "host/testing/memory.h"
 #include "kinemo/calls/media_handler.h"
@@ -65,6 +66,51 @@ TEST(MovieInsertion, GoesOnInTracksThatAreAlike) {
   EXPECT_EQ(to.plays(), "gbkgbkkr");
   EXPECT_EQ(InsertMovieSegment(from, to, 0, 10, -1), noSampleAtTime);
   EXPECT_EQ(InsertMovieSegment(from, nullptr, 0, 10, 0), invalidMovie);
+}
+
+// In a track of others a clip would be mixed, heard or turned as they are.
+TEST(MovieInsertion, KeepsWhatMakesAClipDiffer) {
+  constexpr RGBColor half{0x8000, 0x8000, 0x8000};
+  const auto mixes = [=](std::int32_t mode) {
+    return [=](Track picture, Track) {
+      EXPECT_EQ(MediaSetGraphicsMode(GetMediaHandler(GetTrackMedia(picture)), mode, &half), noErr);
+    };
+  };
+  const auto lies = [](Fixed width, const MatrixRecord& matrix) {
+    return [=](Track picture, Track) {
+      SetTrackDimensions(picture, width, width);
+      SetTrackMatrix(picture, &matrix);
+    };
+  };
+  constexpr Fixed one = 0x10000;
+  const struct {
+    const char* what;
+    std::function<void(Track picture, Track sound)> change;
+    int newTracks;
+  } cases[] = {
+      {"plain", mixes(copyMode), 0},
+      {"plain, as cameras say it", mixes(ditherMode), 0},
+      {"translucent", mixes(blendMode), 1},
+      {"four times as many pixels", lies(2 * one, {one / 2, 0, 0, 0, one / 2, 0, 0, 0, 0x40000000}), 0},
+      {"larger", lies(2 * one, identityMatrix), 1},
+      {"turned in its place", lies(one, {0, one, 0, -one, 0, 0, one, 0, 0x40000000}), 1},
+      {"from the left",
+       [](Track, Track sound) { MediaSetSoundBalance(GetMediaHandler(GetTrackMedia(sound)), -128); }, 1},
+      {"moved with its pictures",
+       [](Track, Track sound) {
+         constexpr MatrixRecord beside{one, 0, 0, 0, one, 0, 5 * one, 0, 0x40000000};
+         SetTrackMatrix(sound, &beside);
+       },
+       0},
+  };
+  for (const auto& [what, change, newTracks] : cases) {
+    const Film clip("r"), film("k");
+    const auto silence = [](auto...) { return 0.0; };
+    addSoundTrack(film, 600, 1, 10, silence);
+    change(GetMovieIndTrack(clip, 1), addSoundTrack(clip, 600, 1, 10, silence));
+    ASSERT_EQ(InsertMovieSegment(clip, film, 0, 10, 10), noErr);
+    EXPECT_EQ(GetMovieTrackCount(film), 2 + newTracks) << what;
+  }
 }
 
 // Other programs find the chapters of films there. The times in it would be wrong.

@@ -9,6 +9,7 @@
 #include <fstream>
 
 #include "host/aliases.h"
+#include "host/mirel/owned.h"
 #include "kinemo/files.h"
 #include "kinemo/movie_files.h"
 #include "kinemo/opening.h"
@@ -321,6 +322,47 @@ TEST_F(Flattening, LeavesOutDisabledTracks) {
   EXPECT_EQ(GetTrackID(GetMovieIndTrack(flat, 2)), GetTrackID(on));
   EXPECT_EQ(GetTrackLayer(GetMovieIndTrack(flat, 2)), -1);
   EXPECT_EQ(GetTrackReference(GetMovieIndTrack(flat, 1), 'chap', 2), GetMovieIndTrack(flat, 2));
+  DisposeMovie(flat);
+}
+
+// Clips that follow each other become one track.
+TEST_F(Flattening, KeepsTheNamesAndDataOfAllClips) {
+  Film film("r");
+  const Track first = GetMovieIndTrack(film, 1), second = film.addTrack("b");
+  InsertEmptyTrackSegment(second, 0, frame);
+  ASSERT_EQ(film.plays(), "rb");
+  const auto say = [](Track track, const std::string& name, const std::string& author) {
+    EXPECT_EQ(SetUserDataItem(GetTrackUserData(track), name.data(), static_cast<std::int32_t>(name.size()),
+                              'name', 1),
+              noErr);
+    EXPECT_EQ(SetUserDataItem(GetMediaUserData(GetTrackMedia(track)), "same", 4, 'ours', 1), noErr);
+    Owned<KMMetaDataContext> metaData;
+    EXPECT_EQ(KMCopyTrackMetaData(track, metaData.out()), noErr);
+    constexpr std::string_view key = "test.author";
+    EXPECT_EQ(KMMetaDataAddItem(metaData, 'mdta', 'mdta', key.data(), key.size(), author.data(),
+                                static_cast<std::uint32_t>(author.size()), metaDataUTF8, nullptr),
+              noErr);
+  };
+  say(first, "beach", "Ann");
+  say(second, "dunes", "Bob");
+  const Movie flat = flatten(film, flattenAddMovieToDataFork);
+  ASSERT_NE(flat, nullptr) << GetMoviesError();
+  ASSERT_EQ(GetMovieTrackCount(flat), 1);
+  const Track track = GetMovieIndTrack(flat, 1);
+  const OwnedHandle name(NewHandle(0));
+  EXPECT_EQ(GetUserData(GetTrackUserData(track), name, 'name', 2), noErr);
+  EXPECT_EQ(contentsOf(name), "dunes");
+  EXPECT_EQ(CountUserDataType(GetMediaUserData(GetTrackMedia(track)), 'ours'), 1);
+  Owned<KMMetaDataContext> metaData;
+  KMCopyTrackMetaData(track, metaData.out());
+  std::string authors;
+  for (KMMetaDataItem item = 0;
+       KMMetaDataGetNextItem(metaData, 'mdta', item, 0, nullptr, 0, &item) == noErr;) {
+    char author[3];
+    EXPECT_EQ(KMMetaDataGetItemValue(metaData, item, author, sizeof author, nullptr), noErr);
+    authors.append(author, sizeof author);
+  }
+  EXPECT_EQ(authors, "AnnBob");
   DisposeMovie(flat);
 }
 
