@@ -1,6 +1,7 @@
 #include "editing/parameter_sets.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "host/handle_contents.h"
 #include "host/memory.h"
@@ -99,8 +100,14 @@ bool differInEncoderOnly(ImageDescriptionHandle one, ImageDescriptionHandle othe
          first.lengthSize() == second.lengthSize() && picturesOf(one) == picturesOf(other);
 }
 
+// In place of the codec's maker, whom nobody asks for.
+constexpr OSType inEachFrame = 'sets';
+
+void sayThatFramesHaveSets(ImageDescriptionHandle description) { (*description)->vendor = inEachFrame; }
+bool framesHaveSets(ImageDescriptionHandle description) { return (*description)->vendor == inEachFrame; }
+
 bool hasOneEncoder(Media media) {
-  std::string first;
+  std::pair<std::string, bool> first;
   const std::int32_t count = (*media)->mediaType == 'vide' ? GetMediaSampleDescriptionCount_priv(media) : 0;
   for (std::int32_t index = 1; index <= count; ++index) {
     const OwnedHandle owned(QRMemNewHandle(0));
@@ -108,9 +115,10 @@ bool hasOneEncoder(Media media) {
     if (!owned || GetMediaSampleDescription_priv(media, index, description) != noErr ||
         QRMemGetHandleSize(owned) < Size{sizeof(ImageDescription)})
       continue;
-    const std::string sets = parameterSetsOf(reinterpret_cast<ImageDescriptionHandle>(Handle{owned}));
-    if (index > 1 && sets != first) return false;
-    first = sets;
+    const auto image = reinterpret_cast<ImageDescriptionHandle>(Handle{owned});
+    const std::pair encoder(parameterSetsOf(image), framesHaveSets(image));
+    if (index > 1 && encoder != first) return false;
+    first = encoder;
   }
   return true;
 }

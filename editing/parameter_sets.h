@@ -16,7 +16,12 @@ std::string parameterSetsOf(ImageDescriptionHandle description);
 // Whether decoders that find the parameter sets in the frames need not know which of the two descriptions a frame has.
 bool differInEncoderOnly(ImageDescriptionHandle one, ImageDescriptionHandle other);
 
-// Whether all of a media's frames have the same.
+// A description says so when every frame has its own. It tells those of the first encoder only, and looks else like that of
+// a clip whose frames have none.
+void sayThatFramesHaveSets(ImageDescriptionHandle description);
+bool framesHaveSets(ImageDescriptionHandle description);
+
+// Whether one description tells what is needed for all of a media's frames, or they have it themselves.
 bool hasOneEncoder(Media media);
 
 // A key frame of H.265 as it has to be behind a cut, where decoders must forget what came before. Empty where it lets them

@@ -41,6 +41,10 @@ void SampleWriter::tellEncoders() {
   hasSeveralEncoders_ = shared_->overlaps.empty() && shared_->repeated <= roomForRepeats(shared_->distinct);
 }
 
+std::string SampleWriter::setsForFrames(ImageDescriptionHandle description) const {
+  return hasSeveralEncoders_ && !framesHaveSets(description) ? parameterSetsOf(description) : "";
+}
+
 OSErr SampleWriter::getSamples(std::int32_t first, std::int32_t most, Handle description, TimeValue64* time,
                                KMSampleTable* table) const {
   constexpr std::int32_t mostEntries = 1024;  // a larger table would not stay in the processor's cache
@@ -118,11 +122,9 @@ OSErr SampleWriter::putBytes(std::int16_t fromIndex, ComponentInstance from, Com
 
 OSErr SampleWriter::copyData(std::int16_t fromIndex, SampleDescriptionHandle description,
                              KMSampleTable table) {
-  if (hasSeveralEncoders_) {
-    auto* const image = reinterpret_cast<ImageDescriptionHandle>(description);
-    const std::string sets = parameterSetsOf(image);
-    if (!sets.empty()) return copyFrames(fromIndex, image, sets, table);
-  }
+  auto* const image = reinterpret_cast<ImageDescriptionHandle>(description);
+  if (const std::string sets = setsForFrames(image); !sets.empty())
+    return copyFrames(fromIndex, image, sets, table);
   ComponentInstance from = nullptr, to = nullptr;
   OSErr error = place_ ? OSErr{noErr} : openData(fromIndex, (*description)->dataRefIndex, &from, &to);
   const std::uint32_t count = KMSampleTableGetNumberOfEntries(table);
@@ -250,11 +252,13 @@ OSErr SampleWriter::addBytes(const std::string& bytes, std::int16_t index, std::
 // One for all whose frames speak for themselves: some programs begin to decode anew with another one, and lose pictures.
 SampleDescriptionHandle SampleWriter::sharedDescription(SampleDescriptionHandle description) {
   if (!hasSeveralEncoders_) return description;
-  const auto imageOf = [](const auto& each) { return reinterpret_cast<ImageDescriptionHandle>(each); };
+  const auto image = reinterpret_cast<ImageDescriptionHandle>(description);
   for (const OwnedHandle& each : descriptions_) {
-    if (differInEncoderOnly(imageOf(Handle{each}), imageOf(description)))
+    if (differInEncoderOnly(reinterpret_cast<ImageDescriptionHandle>(Handle{each}), image))
       return reinterpret_cast<SampleDescriptionHandle>(Handle{each});
   }
+  if (parameterSetsOf(image).empty()) return description;
+  sayThatFramesHaveSets(image);
   Handle copy = reinterpret_cast<Handle>(description);
   if (QRMemHandToHand(&copy) == noErr) descriptions_.emplace_back(copy);
   return description;

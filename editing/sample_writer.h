@@ -29,6 +29,8 @@ class SampleWriter {
   // Lets each frame have the parameter sets of its encoder, where the source has several.
   void tellEncoders();
   bool tellsEncoders() const { return hasSeveralEncoders_; }
+  // What comes in front of a frame of the source then; empty where it has that already.
+  std::string setsForFrames(ImageDescriptionHandle description) const;
 
   // Samples of the source from a number on, in its own times, so many at most. The first one is decoded at `time`. The
   // description may be NULL.

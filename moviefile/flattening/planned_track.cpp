@@ -169,8 +169,7 @@ OSErr PlannedTrack::copyFirstBehindCut(const Run& run) {
   std::string frame(static_cast<std::size_t>(size), '\0');
   if (read(frame.data(), size) == noErr) frame = asFirstBehindCut(std::move(frame), description);
   if (frame.empty()) return noErr;
-  if (writer_->tellsEncoders())
-    frame.insert(placeForParameterSets(frame, description), parameterSetsOf(description));
+  frame.insert(placeForParameterSets(frame, description), writer_->setsForFrames(description));
   changed.made = std::make_shared<const std::string>(std::move(frame));
   error = writeMade(changed, written_ + 1);
   placesOfMade_.erase(changed.made.get());
