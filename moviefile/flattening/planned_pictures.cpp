@@ -69,12 +69,10 @@ OSErr PlannedPictures::findScenes() {
 }
 
 OSErr PlannedPictures::refineScale() {
-  const bool isPlain = std::ranges::all_of(scenes_, [](const Scene& scene) {
-    return std::ranges::all_of(scene.edits, [](const PlayedEdit& edit) { return edit.rate == fixedOne; });
-  });
-  if (scenes_.empty() || scale_ >= fineScale ||
-      (isPlain && scenes_.size() == 1 && scenes_[0].first <= (*source())->displayStartTime))
-    return noErr;
+  const bool isPlain = scenes_.size() == 1 && scenes_[0].edits.size() == 1 &&
+                       scenes_[0].edits[0].rate == fixedOne &&
+                       scenes_[0].first <= (*source())->displayStartTime;
+  if (scenes_.empty() || scale_ >= fineScale || isPlain) return noErr;
   // Files have 32 bits for the times of a media.
   const TimeScale finer = (fineScale + scale_ - 1) / scale_ * scale_;
   if (convertedToScale(scenes_.back().endInMovie(), movieScale_, finer) >= INT32_MAX) return noErr;
@@ -205,8 +203,9 @@ OSErr PlannedPictures::planScene(const Scene& scene) {
 bool PlannedPictures::tellsEncodersOfH265() const {
   const OwnedHandle owned(QRMemNewHandle(0));
   const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{owned});
-  return writer().tellsEncoders() && owned &&
-         GetMediaSampleDescription_priv(source(), 1, description) == noErr &&
+  return owned && GetMediaSampleDescription_priv(source(), 1, description) == noErr &&
+         (writer().tellsEncoders() ||
+          framesHaveSets(reinterpret_cast<ImageDescriptionHandle>(description))) &&
          ((*description)->format == 'hvc1' || (*description)->format == 'hev1');
 }
 

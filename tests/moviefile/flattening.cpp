@@ -141,6 +141,23 @@ TEST_F(Flattening, KeepsPicturesThatArePlayedFasterThanTheirMediaCounts) {
   DisposeMovie(flat);
 }
 
+// In the time of the media each would be as long as its shortest moment.
+TEST_F(Flattening, PlaysManyCutsThatAreShorterThanAPictureInTime) {
+  std::string frames;
+  for (int i = 0; i < 60; ++i) frames += "rgbk"[i % 4];
+  const Film film(frames);
+  const Track track = GetMovieIndTrack(film, 1);
+  ASSERT_EQ(SetMediaTimeScale(GetTrackMedia(track), GetMovieTimeScale(film) / 12), noErr);
+  std::vector<TrackEditEntry> cuts;
+  for (TimeValue picture = 0; picture < 60; ++picture) cuts.push_back({frame, picture * frame, fixedOne});
+  setEdits(track, cuts);
+  ASSERT_EQ(film.plays(), frames);
+  Movie flat = flatten(film, flattenAddMovieToDataFork);
+  ASSERT_NE(flat, nullptr) << GetMoviesError();
+  EXPECT_EQ(seen(flat), frames);
+  DisposeMovie(flat);
+}
+
 // Others leave out a picture of which an edit plays only the end, so none may begin inside of one.
 TEST_F(Flattening, BeginsWithAPictureWhereTheSpeedChangesInsideOfOne) {
   const Film film("rgb");
