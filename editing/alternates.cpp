@@ -179,6 +179,11 @@ std::vector<Track> tracksOfGroup(Movie movie, std::int16_t group) {
   return tracksThat(movie, [&](Track track) { return (*track)->alternateGroup == group; });
 }
 
+bool hasAlternates(Track track) {
+  const std::int16_t group = (*track)->alternateGroup;
+  return group != 0 && tracksOfGroup((*track)->movie, group).size() > 1;
+}
+
 std::int16_t MakeUniqueAlternateID_priv(Movie movie) {
   std::int16_t largest = 0;
   for (Track track : tracksThat(movie, [](Track) { return true; })) {

@@ -10,6 +10,7 @@
 // Those without the tracks whose data was not found.
 std::set<std::int16_t> alternateGroupsOf(Movie movie);
 std::vector<Track> tracksOfGroup(Movie movie, std::int16_t group);
+bool hasAlternates(Track track);
 // What the library has switched for this user, screen or machine is not saved: others may have the film next.
 bool isEnabledWhenSaved(Track track);
 // From now on it is, for the track's group, since the client wants it so. Answers whether that changes the film.

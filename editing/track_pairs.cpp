@@ -32,11 +32,6 @@ std::set<Track> referredIn(const std::vector<Track>& all) {
   return referred;
 }
 
-bool hasAlternates(Track track) {
-  const std::int16_t group = (*track)->alternateGroup;
-  return group != 0 && tracksOfGroup((*track)->movie, group).size() > 1;
-}
-
 // Most other programs read all samples of a track as its first description says.
 bool hasFormatsOf(Media media, Media clip) {
   const std::vector<SampleFormat> there = sampleFormatsOf(media), more = sampleFormatsOf(clip);

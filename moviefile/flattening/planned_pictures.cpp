@@ -10,6 +10,7 @@
 #include "editing/parameter_sets.h"
 #include "editing/sample_times.h"
 #include "host/fixed.h"
+#include "host/handle_contents.h"
 #include "host/mirel/owned.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
@@ -118,8 +119,7 @@ OSErr PlannedPictures::planGaps() {
 // NULL where nobody can make one.
 std::shared_ptr<const std::string> PlannedPictures::blackLike(ImageDescriptionHandle description,
                                                               std::int32_t index, Size usualSize) {
-  constexpr Size largest = 1 << 26;  // damaged films claim more
-  if (usualSize <= 0 || usualSize > largest) return nullptr;
+  if (usualSize <= 0 || usualSize > largestSample) return nullptr;
   const auto [found, isNew] = blacks_.try_emplace(index);
   if (!isNew) return found->second;
   std::string black = blackPictureOf(description, static_cast<std::size_t>(usualSize));
@@ -261,30 +261,17 @@ OSErr PlannedPictures::planBlackBefore(const Scene& scene, std::int32_t first, b
   const bool fillsGap = !isSeenThrough_ && edits_.back().end < scene.startInMovie();
   if (!fillsGap && !(*source())->hasDisplayOffsets) return noErr;
   OSErr error = noErr;
-  TimeValue64 time = 0;
-  Size size = 0;
   std::int32_t index = 0;
   Run black{times_.size(), 0, nullptr, OwnedHandle(QRMemNewHandle(0, &error)), false};
-  const auto description = reinterpret_cast<ImageDescriptionHandle>(Handle{black.description});
-  const auto read = [&](void* data, Size room) {
-    return GetMediaSample2_priv(source(), data, room, &size, time, nullptr, nullptr, nullptr,
-                                reinterpret_cast<SampleDescriptionHandle>(description), &index, 1, nullptr,
-                                nullptr);
-  };
   if (error != noErr) return error;
-  if (MediaSampleNumToDecodeTime((*source())->handler, first, &time, nullptr) != noErr ||
-      read(nullptr, 0) != noErr)
-    return noErr;
-  constexpr Size largest = 1 << 26;  // damaged films claim more
+  const std::optional<std::string> frame = read(first, black.description, &index);
+  if (!frame) return noErr;
+  const auto description = reinterpret_cast<ImageDescriptionHandle>(Handle{black.description});
   OwnedHandle settings;
-  if ((*description)->codec == 'avc1' && size > 0 && size <= largest &&
-      GetImageDescriptionExtension(description, settings.out(), 'avcC', 1) == noErr) {
-    std::string frame(static_cast<std::size_t>(size), '\0');
-    if (read(frame.data(), size) != noErr) return noErr;
-    *buildsOnIt =
-        !beginsAnewInH264(frame, {*Handle{settings}, static_cast<std::size_t>(QRMemGetHandleSize(settings))});
-  }
-  if (fillsGap || *buildsOnIt) black.made = blackLike(description, index, size);
+  if ((*description)->codec == 'avc1' &&
+      GetImageDescriptionExtension(description, settings.out(), 'avcC', 1) == noErr)
+    *buildsOnIt = !beginsAnewInH264(*frame, bytesIn(settings));
+  if (fillsGap || *buildsOnIt) black.made = blackLike(description, index, static_cast<Size>(frame->size()));
   *buildsOnIt &= black.made != nullptr;
   if (!black.made) return noErr;
   runs_.push_back(std::move(black));

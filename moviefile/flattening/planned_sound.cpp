@@ -152,20 +152,11 @@ OSErr PlannedSound::addWhole(Packet* first) {
   if (error == noErr) error = writer().getSamples(first->number, 1, run.description, &time, table.out());
   const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{run.description});
   if (error != noErr || (*description)->format != '.mp3') return error;
-  const auto read = [&](std::int32_t number) {
-    std::string bytes(1 << 12, '\0');
-    Size size = 0;
-    if (MediaSampleNumToDecodeTime((*source())->handler, number, &time, nullptr) != noErr ||
-        GetMediaSample2_priv(source(), bytes.data(), static_cast<Size>(bytes.size()), &size, time, nullptr,
-                             nullptr, nullptr, nullptr, nullptr, 1, nullptr, nullptr) != noErr)
-      size = 0;
-    bytes.resize(static_cast<std::size_t>(size));
-    return PacketOfMP3(std::move(bytes));
-  };
-  const PacketOfMP3 packet = read(first->number);
+  const auto packetAt = [&](std::int32_t number) { return PacketOfMP3(read(number).value_or("")); };
+  const PacketOfMP3 packet = packetAt(first->number);
   std::string before;
   for (std::int32_t number = first->number - 1; number > 0 && before.size() < packet.missing(); --number) {
-    const std::string data = read(number).data();
+    const std::string data = packetAt(number).data();
     if (data.empty()) break;
     before.insert(0, data);
   }
@@ -197,8 +188,7 @@ OSErr PlannedSound::planSilence(TimeValue64 end, TimeValue64 first) {
   const double rate = formatOf(run.description).sampleRate;
   const SilentSample silence = silenceOf(reinterpret_cast<SoundDescriptionHandle>(Handle{run.description}),
                                          static_cast<TimeScale>(rate));
-  constexpr TimeValue64 mostSeconds = 1 << 16;  // damaged films claim to have gaps of years
-  if (silence.duration == 0 || end - edit.end > mostSeconds * movieScale_) return noErr;
+  if (silence.duration == 0 || end - edit.end > longestSilence * movieScale_) return noErr;
   takeBack(inMedia(edit, edit.end), 0);
   edit.end = end;
   next_ = 0;

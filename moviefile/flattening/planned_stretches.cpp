@@ -107,10 +107,8 @@ void PlannedStretches::planGap(const PlayedEdit& gap) {
   addSilenceUntil(inMedia(edits_.back(), gap.end));
 }
 
-// Damaged films claim to have gaps of years.
 bool PlannedStretches::canBeSilentUntil(TimeValue64 end) const {
-  constexpr TimeValue64 mostSeconds = 1 << 16;
-  return silence_.duration > 0 && silent_ + end - end_ <= mostSeconds * scale_;
+  return silence_.duration > 0 && silent_ + end - end_ <= longestSilence * scale_;
 }
 
 void PlannedStretches::addSilenceUntil(TimeValue64 end) {

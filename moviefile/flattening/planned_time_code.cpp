@@ -1,6 +1,7 @@
 #include "moviefile/flattening/planned_time_code.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "editing/sample_times.h"
 #include "movie/media_samples.h"
@@ -52,18 +53,15 @@ OSErr PlannedTimeCode::plan() {
 }
 
 OSErr PlannedTimeCode::addNumberAt(TimeValue64 time, std::int32_t sample, TimeValue64 appears) {
-  Big<std::uint32_t> number = 0;
-  Size size = 0;
   OSErr error = noErr;
   Run run{times_.size(), sample, nullptr, OwnedHandle(QRMemNewHandle(0, &error))};
   if (error != noErr) return error;
-  const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{run.description});
-  const bool isNumber =
-      GetMediaSample2_priv(source(), &number, sizeof number, &size, appears, nullptr, nullptr, nullptr,
-                           description, nullptr, 1, nullptr, nullptr) == noErr &&
-      size == sizeof number && QRMemGetHandleSize(run.description) >= Size{sizeof(TimeCodeDescription)};
-  if (isNumber) {
-    const auto& code = **reinterpret_cast<TimeCodeDescription**>(description);
+  Big<std::uint32_t> number = 0;
+  const std::optional<std::string> stored = read(sample, run.description);
+  if (stored && stored->size() == sizeof number &&
+      QRMemGetHandleSize(run.description) >= Size{sizeof(TimeCodeDescription)}) {
+    std::memcpy(&number, stored->data(), sizeof number);
+    const auto& code = **reinterpret_cast<TimeCodeDescription**>(Handle{run.description});
     const std::int64_t frame = std::int64_t{code.frameDuration} * (*source())->timeScale;
     // A cut lies where its picture begins only as nearly as the film counts.
     const TimeValue64 rounding = (*source())->timeScale / std::max(movieScale_, 1) + 1;

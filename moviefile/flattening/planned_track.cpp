@@ -58,6 +58,23 @@ TimeValue64 PlannedTrack::inMedia(const Edit& edit, TimeValue64 moment) const {
   return edit.mediaTime + playedDuration(moment - edit.start, movieScale_, scale_, edit.rate);
 }
 
+std::optional<std::string> PlannedTrack::read(std::int32_t sample, Handle description,
+                                              std::int32_t* index) const {
+  TimeValue64 time = 0;
+  Size size = 0;
+  std::string bytes;
+  const auto get = [&](void* data) {
+    return GetMediaSample2_priv(source(), data, static_cast<Size>(bytes.size()), &size, time, nullptr,
+                                nullptr, nullptr, reinterpret_cast<SampleDescriptionHandle>(description),
+                                index, 1, nullptr, nullptr) == noErr;
+  };
+  if (MediaSampleNumToDecodeTime((*source())->handler, sample, &time, nullptr) != noErr || !get(nullptr) ||
+      size <= 0 || size > largestSample)
+    return std::nullopt;
+  bytes.resize(static_cast<std::size_t>(size));
+  return get(bytes.data()) ? std::optional(std::move(bytes)) : std::nullopt;
+}
+
 OSErr PlannedTrack::writeUntil(TimeValue64 time) {
   const auto behind = std::ranges::lower_bound(edits_, time, {}, &Edit::start);
   if (behind == edits_.begin()) return noErr;
@@ -151,23 +168,12 @@ OSErr PlannedTrack::writeMade(const Run& run, std::size_t end) {
 // As it is when it need not be changed: then nothing is written here.
 OSErr PlannedTrack::copyFirstBehindCut(const Run& run) {
   OSErr error = noErr;
-  TimeValue64 time = 0;
-  Size size = 0;
   Run changed{run.begin, run.first, nullptr, OwnedHandle(QRMemNewHandle(0, &error)), run.buildsOnLast};
-  const auto read = [&](void* data, Size room) {
-    return GetMediaSample2_priv(source(), data, room, &size, time, nullptr, nullptr, nullptr,
-                                reinterpret_cast<SampleDescriptionHandle>(Handle{changed.description}),
-                                nullptr, 1, nullptr, nullptr);
-  };
-  constexpr Size largest = 1 << 26;  // damaged films claim more
   if (error != noErr) return error;
-  if (MediaSampleNumToDecodeTime((*source())->handler, run.first, &time, nullptr) != noErr ||
-      read(nullptr, 0) != noErr || size <= 0 || size > largest)
-    return noErr;
+  const std::optional<std::string> sample = read(run.first, changed.description);
+  if (!sample) return noErr;
   const auto description = reinterpret_cast<ImageDescriptionHandle>(Handle{changed.description});
-  if (parameterSetsOf(description).empty()) return noErr;
-  std::string frame(static_cast<std::size_t>(size), '\0');
-  if (read(frame.data(), size) == noErr) frame = asFirstBehindCut(std::move(frame), description);
+  std::string frame = asFirstBehindCut(*sample, description);
   if (frame.empty()) return noErr;
   frame.insert(placeForParameterSets(frame, description), writer_->setsForFrames(description));
   changed.made = std::make_shared<const std::string>(std::move(frame));

@@ -7,6 +7,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -55,7 +56,10 @@ class PlannedTrack {
     Fixed rate = fixedOne;
   };
 
+  // Damaged films claim more.
   static constexpr std::size_t mostSamples = 1 << 22;
+  static constexpr Size largestSample = 1 << 26;
+  static constexpr TimeValue64 longestSilence = 1 << 16;  // in seconds
 
   // Whether the track has media of this kind that is not empty.
   static bool plays(Track track, OSType mediaType);
@@ -68,6 +72,9 @@ class PlannedTrack {
   Media source() const;
   Media target() const;
   TimeValue64 inMedia(const Edit& edit, TimeValue64 moment) const;
+  // The bytes of a sample of the source, by its number, and how they are described. Nothing where it cannot be read.
+  std::optional<std::string> read(std::int32_t sample, Handle description = nullptr,
+                                  std::int32_t* index = nullptr) const;
   // What is decoded before a time of the new media.
   [[nodiscard]] virtual OSErr write(TimeValue64 limit);
 

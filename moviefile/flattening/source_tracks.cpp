@@ -104,11 +104,6 @@ bool haveLikeMedia(Track a, Track b) {
   return (areAlike || canChange) && canJoinMedia(second, first).value_or(false);
 }
 
-bool isOneOfSeveral(Track track) {
-  const std::int16_t group = (*track)->alternateGroup;
-  return group != 0 && tracksOfGroup((*track)->movie, group).size() > 1;
-}
-
 // Whether a third picture is seen with this one and lies between the two.
 bool changesWhatIsInFront(Track track, Track first) {
   const auto ends = std::minmax({depthOf(track), depthOf(first)});
@@ -123,7 +118,7 @@ bool canFollow(Track track, const std::vector<Track>& parts) {
   // Each track is compared with all others: so what takes longest comes last.
   return lookAndSoundAlike(track, parts[0], trackEnabled | trackUsage) &&
          std::ranges::none_of(parts, [&](Track part) { return playTogether(part, track); }) &&
-         haveLikeMedia(parts[0], track) && !isOneOfSeveral(track) && !isOneOfSeveral(parts[0]) &&
+         haveLikeMedia(parts[0], track) && !hasAlternates(track) && !hasAlternates(parts[0]) &&
          !(hasPictures(track) && changesWhatIsInFront(track, parts[0]));
 }
 
