@@ -17,12 +17,11 @@ namespace {
 constexpr std::size_t versionPlace = 8, channelsPlace = 16, compressionPlace = 20, ratePlace = 24,
                       plainSize = 28;
 
-// Descriptions of AC-3 always tell of two channels. How many there are, 'dac3' says: 3 bits for the
-// loudspeakers, and one for that of low frequencies.
-std::uint32_t channelsOfAC3(std::string_view dac3) {
+// Descriptions of AC-3 and E-AC-3 always tell of two channels. How many there are, an atom of their own says: 3 bits
+// for the loudspeakers, and one for that of low frequencies.
+std::uint32_t channelsOfAC3(std::uint64_t bits) {
   constexpr std::uint8_t channels[] = {2, 1, 2, 3, 3, 4, 4, 5};
-  const std::uint64_t bits = Fields(dac3).next(3);
-  return channels[bits >> 11 & 7] + static_cast<std::uint32_t>(bits >> 10 & 1);
+  return channels[bits >> 1 & 7] + static_cast<std::uint32_t>(bits & 1);
 }
 
 // Of one sample; 0 for sound that is compressed.
@@ -77,7 +76,8 @@ std::string convertDescription(OSType format, std::string_view contents, std::ui
   const bool isPlain = bytesPerSample(format, 16) > 0;
   forEachAtom(contents.substr(plainSize), [&](OSType type, std::string_view atom) {
     if (type == 'esds') objectType = objectTypeOf(atom);
-    if (type == 'dac3') made.replace(channelsPlace, 2, bytesOf(channelsOfAC3(atom), 2));
+    if (type == 'dac3') made.replace(channelsPlace, 2, bytesOf(channelsOfAC3(Fields(atom).next(3) >> 10), 2));
+    if (type == 'dec3') made.replace(channelsPlace, 2, bytesOf(channelsOfAC3(Fields(atom).next(4)), 2));
     (isPlain || type == 'chan' || type == 'wave' ? others : settings) += makeAtom(type, atom);
     return true;
   });

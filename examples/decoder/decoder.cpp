@@ -1,6 +1,6 @@
-// A plug-in for films as phones and cameras make them: H.264, H.265, MPEG-4 video, Motion JPEG, AAC and MP3, which
-// the system's libavcodec decodes. As a shared object in ~/.local/lib/halden/Components it serves every program of this
-// user.
+// A plug-in for films as phones, cameras and the web have them, which the system's libavcodec decodes. Which formats these
+// are, the tables in video.cpp and sound.cpp say. As a shared object in ~/.local/lib/halden/Components it serves every
+// program of this user.
 #include "decoder.h"
 
 #include <algorithm>
@@ -57,21 +57,16 @@ OSErr Decoder::open(AVCodecID codec, std::span<const std::uint8_t> settings,
 
 const ComponentRegistration* haldenComponents(std::size_t* count) {
   av_log_set_level(AV_LOG_QUIET);
-  const auto sound = [](OSType format, const char* name) {
-    return ComponentRegistration{
-        {'adec', format, 'demo', componentIsThreadSafe, 0}, 1, name, soundOperations(), {}};
-  };
-  static const auto& all = *new std::vector<ComponentRegistration>([&] {  // for as long as the program runs
-    std::vector<ComponentRegistration> made{
-        sound('aac ', "AAC"),
-        sound('aach', "AAC Richer"),
-        sound('aacp', "AAC Stereo"),
-        sound('.mp3', "MP3"),
+  static const auto& all = *new std::vector<ComponentRegistration>([] {  // for as long as the program runs
+    std::vector<ComponentRegistration> made;
+    const auto add = [&](OSType type, const auto& format, std::span<const ComponentOperation> operations) {
+      // A system can lack the decoder.
+      if (avcodec_find_decoder(format.codec))
+        made.push_back(
+            {{type, format.type, 'demo', componentIsThreadSafe, 0}, 1, format.name, operations, {}});
     };
-    for (const VideoFormat& format : videoFormats()) {
-      made.push_back(
-          {{'imdc', format.type, 'demo', componentIsThreadSafe, 0}, 1, format.name, videoOperations(), {}});
-    }
+    for (const VideoFormat& format : videoFormats()) add('imdc', format, videoOperations());
+    for (const SoundFormat& format : soundFormats()) add('adec', format, soundOperations());
     return made;
   }());
   *count = all.size();

@@ -71,5 +71,14 @@ struct VideoFormat {
 };
 std::span<const VideoFormat> videoFormats();
 
+// The same for sounds, whose settings lie in an atom among others.
+struct SoundFormat {
+  OSType type;
+  const char* name;
+  AVCodecID codec;
+  OSType settings;  // 0: they are not in an atom
+};
+std::span<const SoundFormat> soundFormats();
+
 std::span<const ComponentOperation> videoOperations();
 std::span<const ComponentOperation> soundOperations();

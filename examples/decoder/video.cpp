@@ -23,11 +23,28 @@
 namespace {
 
 constexpr VideoFormat formats[] = {
-    {'avc1', "H.264", AV_CODEC_ID_H264, 'avcC', 0},         {'avc3', "H.264", AV_CODEC_ID_H264, 'avcC', 0},
-    {'hvc1', "H.265", AV_CODEC_ID_HEVC, 'hvcC', 0},         {'hev1', "H.265", AV_CODEC_ID_HEVC, 'hvcC', 0},
+    {'avc1', "H.264", AV_CODEC_ID_H264, 'avcC', 0},
+    {'avc3', "H.264", AV_CODEC_ID_H264, 'avcC', 0},
+    {'hvc1', "H.265", AV_CODEC_ID_HEVC, 'hvcC', 0},
+    {'hev1', "H.265", AV_CODEC_ID_HEVC, 'hvcC', 0},
     {'mp4v', "MPEG-4 Video", AV_CODEC_ID_MPEG4, 'esds', 4},  // behind version and flags
     {'jpeg', "Motion JPEG", AV_CODEC_ID_MJPEG, 0, 0},
+    {'av01', "AV1", AV_CODEC_ID_AV1, 'av1C', 0},
+    {'vp09', "VP9", AV_CODEC_ID_VP9, 0, 0},
+    {'h263', "H.263", AV_CODEC_ID_H263, 0, 0},
+    {'s263', "H.263", AV_CODEC_ID_H263, 0, 0},
+    {'mp2v', "MPEG-2", AV_CODEC_ID_MPEG2VIDEO, 0, 0},
+    {'m2v1', "MPEG-2", AV_CODEC_ID_MPEG2VIDEO, 0, 0},
+    {'apco', "ProRes", AV_CODEC_ID_PRORES, 0, 0},
+    {'apcs', "ProRes", AV_CODEC_ID_PRORES, 0, 0},
+    {'apcn', "ProRes", AV_CODEC_ID_PRORES, 0, 0},
+    {'apch', "ProRes", AV_CODEC_ID_PRORES, 0, 0},
+    {'ap4h', "ProRes", AV_CODEC_ID_PRORES, 0, 0},
+    {'ap4x', "ProRes", AV_CODEC_ID_PRORES, 0, 0},
 };
+
+// These can show an old picture again, for which they ask for no buffer. They give each back at once.
+bool givesBackAtOnce(AVCodecID codec) { return codec == AV_CODEC_ID_AV1 || codec == AV_CODEC_ID_VP9; }
 
 class Video {
  public:
@@ -38,7 +55,9 @@ class Video {
       pixels_.begin(parameters.description);
     }
     hasOwnBuffer_ = false;
-    const OSErr error = decoder_.decode(parameters.data, parameters.dataSize, [](const AVFrame&) {});
+    const OSErr error = decoder_.decode(parameters.data, parameters.dataSize, [this](const AVFrame& frame) {
+      if (givesBackAtOnce(decoder_.context()->codec_id)) keep(frame);
+    });
     if (error != noErr) return error;
     // One that says "as before" may stand behind one that nobody has seen.
     if (parameters.frameFlags & frameOnlyLeadsOn || isShown_ || !picture_->buf[0]) return noErr;
@@ -59,16 +78,19 @@ class Video {
     context->get_buffer2 = getBuffer;
     context->thread_type = FF_THREAD_SLICE;
     context->thread_count = 0;
+    if (context->codec_id == AV_CODEC_ID_AV1) context->flags |= AV_CODEC_FLAG_LOW_DELAY;
   }
   static int getBuffer(AVCodecContext* context, AVFrame* frame, int flags) {
     const int result = avcodec_default_get_buffer2(context, frame, flags);
     Video& video = *static_cast<Video*>(context->opaque);
     // H.265 asks for the frame's own buffer first, and then for pictures that it refers to and that were cut off.
     if (context->codec_id == AV_CODEC_ID_HEVC && std::exchange(video.hasOwnBuffer_, true)) return result;
-    AVFrame* const picture = video.picture_.get();
-    av_frame_unref(picture);
-    video.isShown_ = false;
-    return result < 0 ? result : av_frame_ref(picture, frame);
+    return result < 0 ? result : video.keep(*frame);
+  }
+  int keep(const AVFrame& frame) {
+    av_frame_unref(picture_.get());
+    isShown_ = false;
+    return av_frame_ref(picture_.get(), &frame);
   }
 
   OSErr show(const CodecDecompressParams& parameters) {

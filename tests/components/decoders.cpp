@@ -94,6 +94,7 @@ TEST_F(Decoders, ShowTheRightPictureWhereverOneGoes) {
     const char* options;
     int width, height;
     const char* colors = "";  // that only the container states
+    const char* file = "film.mp4";
   } cases[] = {
       {"-c:v libx264 -bf 3 -g 25", 854, 480},
       {"-c:v libx264 -bf 3 -x264-params open-gop=1:keyint=12:min-keyint=12", 320, 240},
@@ -106,20 +107,26 @@ TEST_F(Decoders, ShowTheRightPictureWhereverOneGoes) {
       {"-vf scale=out_color_matrix=bt709:out_range=full,format=yuv420p,setparams=range=unknown:"
        "colorspace=unknown -c:v libx264",
        320, 240, "-color_primaries bt709 -color_trc bt709 -colorspace bt709 -color_range pc"},
+      {"-c:v libvpx-vp9 -deadline realtime -cpu-used 8 -auto-alt-ref 1 -lag-in-frames 12", 320, 240},
+      {"-c:v libaom-av1 -cpu-used 8 -g 25", 320, 240},
+      {"-c:v mpeg2video -bf 2 -g 12 -q:v 3", 320, 240},
+      {"-c:v mpeg2video -bf 2 -g 12 -q:v 3", 320, 240, "", "film.mov"},
+      {"-c:v h263 -q:v 3", 352, 288, "", "film.3gp"},
+      {"-c:v prores_ks -pix_fmt yuv422p10", 320, 240, "", "film.mov"},
   };
-  for (const auto& [options, width, height, colors] : cases) {
+  for (const auto& [options, width, height, colors, file] : cases) {
     SCOPED_TRACE(options);
     const std::string size = std::to_string(width) + 'x' + std::to_string(height);
-    ASSERT_TRUE(ffmpeg("-f lavfi -i testsrc2=size=" + size + ":rate=25 -t 2 " + options +
-                       " -pix_fmt yuv420p film.mp4"));
+    ASSERT_TRUE(ffmpeg("-f lavfi -i testsrc2=size=" + size + ":rate=25 -t 2 -pix_fmt yuv420p " + options +
+                       ' ' + file));
     if (*colors) {
       std::filesystem::rename(pathOf("film.mp4"), pathOf("plain.mp4"));
       ASSERT_TRUE(ffmpeg(std::string("-i plain.mp4 -c copy ") + colors + " film.mp4"));
     }
-    const std::vector<Pixels> pictures = decodedByFFmpeg("film.mp4", width, height);
+    const std::vector<Pixels> pictures = decodedByFFmpeg(file, width, height);
     ASSERT_EQ(pictures.size(), 50u);
     ASSERT_GT(difference(pictures[20], pictures[21]), 2.0) << "neighbours must differ";
-    const MovieIn film("film.mp4");
+    const MovieIn film(file);
     ASSERT_TRUE(film.movie) << GetMoviesStickyError();
     ASSERT_EQ(GetMovieStatus(film.movie, nullptr), noErr);
     const Screen screen(film.movie, width, height);
@@ -323,13 +330,16 @@ TEST_F(Decoders, PlayAllOfLowAndLoudSound) {
 
 TEST_F(Decoders, PlayTheRightSoundFromWherever) {
   if (!hasFFmpeg()) GTEST_SKIP();
+  constexpr int rate = 48000;
   for (const char* const options :
-       {"-c:a aac -b:a 128k film.mp4", "-c:a libmp3lame film.mp4", "-c:a libmp3lame film.mov"}) {
+       {"-c:a aac -b:a 128k film.mp4", "-c:a libmp3lame film.mp4", "-c:a libmp3lame film.mov",
+        "-c:a ac3 film.mp4", "-c:a eac3 film.mp4", "-c:a libopus film.mp4", "-c:a flac -strict -2 film.mp4",
+        "-c:a flac -sample_fmt s32 -strict -2 film.mp4", "-c:a alac film.mp4", "-c:a alac film.mov"}) {
     SCOPED_TRACE(options);
     const std::string name = std::strrchr(options, ' ') + 1;
     // A tone that rises, so that each moment is another one.
     ASSERT_TRUE(
-        ffmpeg(std::string("-f lavfi -i aevalsrc='0.5*sin(2*PI*(300+100*t)*t)':s=44100 -t 4 ") + options));
+        ffmpeg(std::string("-f lavfi -i aevalsrc='0.5*sin(2*PI*(300+100*t)*t)':s=48000 -t 4 ") + options));
     ASSERT_TRUE(ffmpeg("-i " + name + " -f f32le sound"));
     const std::string bytes = read("sound");
     std::vector<float> decoded(bytes.size() / sizeof(float));
@@ -341,7 +351,7 @@ TEST_F(Decoders, PlayTheRightSoundFromWherever) {
       const std::vector<float> sound =
           extractSound(film.movie, static_cast<TimeValue>(second * GetMovieTimeScale(film.movie)), 20000);
       ASSERT_EQ(sound.size(), 20000u);
-      const auto first = static_cast<std::size_t>(second * 44100);
+      const auto first = static_cast<std::size_t>(second * rate);
       float most = 0;
       for (std::size_t i = 0; i < sound.size(); ++i)
         most = std::max(most, std::abs(sound[i] - decoded[first + i]));

@@ -1088,6 +1088,7 @@ TEST_F(FilmsFromElsewhere, DescribeTheirSound) {
       {"low.mp4", "-ac 2 -ar 16000 -c:a libmp3lame", '.mp3', 2, 576, false, false, 16000},
       {"six.mov", "-af aformat=channel_layouts=5.1 -c:a pcm_s16le", 'lpcm', 6, 1, false, true},
       {"six.mp4", "-af aformat=channel_layouts=5.1 -c:a ac3", 'ac-3', 6, 0, true, false},
+      {"dialogue.mp4", "-af aformat=channel_layouts=5.1 -c:a eac3", 'ec-3', 6, 0, true, false},
       {"fine.mp4", "-ac 2 -ar 96000 -c:a alac", 'alac', 2, 0, true, false, 96000},
       {"parts.mp4", "-ac 2 -ar 192000 -c:a alac -movflags empty_moov", 'alac', 2, 0, true, false, 192000},
   };
