@@ -11,7 +11,7 @@
 // chooses no tracks by itself.
 [[nodiscard]] OSErr copyAsItIs(Movie movie, std::vector<KMNewMovieProperty> wishes, Movie* copy);
 
-// The same of a part; described in kinemo/own_plug_ins/movie_parts.h.
+// The same of a part; described in kinemo/movie_parts.h.
 [[nodiscard]] OSErr KMCopyMoviePart_priv(Movie movie, Track onlyTrack, TimeValue start, TimeValue duration,
                                          Movie* part);
 

@@ -1,7 +1,7 @@
 // Exports to the library's own movie files, with all data in them.
 
 #include "exporter.h"
-#include "kinemo/own_plug_ins/movie_parts.h"
+#include "kinemo/movie_parts.h"
 #include "shared/storage.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "exporter.h"
-#include "kinemo/own_plug_ins/movie_parts.h"
+#include "kinemo/movie_parts.h"
 #include "shared/loudspeakers.h"
 #include "shared/storage.h"
 #include "wave_settings.h"

@@ -2,7 +2,7 @@
 
 #include "editing/copy_as_it_is.h"
 #include "entry/enter.h"
-#include "kinemo/own_plug_ins/movie_parts.h"
+#include "kinemo/movie_parts.h"
 
 OSErr ConvertFileToMovieFile(const FSSpec* input, const FSSpec* output, OSType creator, std::int16_t script,
                              std::int16_t* id, std::uint32_t flags, ComponentInstance importer,

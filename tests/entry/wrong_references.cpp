@@ -13,7 +13,7 @@
 #include "kinemo/kinemo.h"
 #include "kinemo/own_plug_ins/files.h"
 #include "kinemo/own_plug_ins/leaving.h"
-#include "kinemo/own_plug_ins/movie_parts.h"
+#include "kinemo/movie_parts.h"
 #include "kinemo/own_plug_ins/rendered_anew.h"
 #include "kinemo/own_plug_ins/shown_moments.h"
 
