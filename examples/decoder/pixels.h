@@ -3,7 +3,10 @@
 
 #include <kinemo/image_descriptions.h>
 
+#include <memory>
+
 #include "decoder.h"
+#include "high_range.h"
 
 extern "C" {
 #include <libswscale/swscale.h>
@@ -28,7 +31,15 @@ class PixelMaker {
   OSErr draw(const AVFrame& from, int seenWidth, int seenHeight, const Place& to);
 
  private:
+  OSErr drawFromTenBits(const AVFrame& from, int seenWidth, int seenHeight, const Place& to);
+  // `brighter` is in parts of 1/256.
+  OSErr scale(const AVFrame& from, int seenWidth, int seenHeight, const Place& to, AVPixelFormat format,
+              int how, int brighter, std::uint8_t* const* planes, const int* rowBytes);
+  bool isFullRange(const AVFrame& frame) const;
+
   SwsContext* scaler_ = nullptr;
-  int matrixOfFilm_ = AVCOL_SPC_UNSPECIFIED;
+  Frame tenBits_;
+  std::unique_ptr<HighRange> highRange_;  // only for films that have it
+  int matrixOfFilm_ = AVCOL_SPC_UNSPECIFIED, transferOfFilm_ = AVCOL_TRC_UNSPECIFIED;
   bool isFilmOfFullRange_ = false;
 };

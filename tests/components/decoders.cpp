@@ -275,6 +275,54 @@ TEST_F(Decoders, KeepWhiteAndGreyAsTheyAre) {
   }
 }
 
+// Telephones record so: HLG, some of them PQ. An ordinary white leaves room for what is brighter.
+TEST_F(Decoders, ShowFilmsOfHighDynamicRangeAsTheyWereRecorded) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  constexpr int side = 32, colors = 6;
+  constexpr int shown[colors] = {0x404040, 0x808080, 0xB4B4B4, 0xE7E7E7, 0xC8785A, 0x3C5AA0};
+  constexpr int inHLG[colors] = {0x424242, 0x787878, 0x9D9D9D, 0xBFBFBF, 0x9F7557, 0x4C5797};
+  constexpr int inPQ[colors] = {0x4D4D4D, 0x6D6D6D, 0x808080, 0x949494, 0x7E6D5F, 0x565C77};
+  const struct {
+    const int* stored;
+    std::string encoder, frames, film;  // what these say of their colours
+  } cases[] = {
+      {inHLG, "libx265 -tag:v hvc1", "arib-std-b67", "arib-std-b67"},
+      {inHLG, "libx265 -tag:v hvc1", "bt2020-10:atc-sei=18", "arib-std-b67"},  // for older players
+      {inHLG, "libx264", "unknown", "arib-std-b67"},
+      {inPQ, "libx265 -tag:v hvc1", "smpte2084", "smpte2084"},
+      {inPQ, "libx264", "unknown", "smpte2084"},
+  };
+  for (const auto& [stored, encoder, frames, film] : cases) {
+    SCOPED_TRACE(encoder + ", " + frames + ", " + film);
+    std::string picture;
+    for (int i = 0; i < side * side * colors; ++i)
+      for (const int shift : {16, 8, 0}) picture += static_cast<char>(stored[i / side % colors] >> shift);
+    write("picture", picture);
+    const bool isSilent = frames == "unknown";
+    const std::string parameters =
+        isSilent ? ""
+                 : " -x265-params log-level=none:colorprim=bt2020:colormatrix=bt2020nc:transfer=" + frames;
+    ASSERT_TRUE(
+        ffmpeg("-f rawvideo -pix_fmt rgb24 -s 192x32 -r 5 -stream_loop 4 -i picture -vf "
+               "scale=out_color_matrix=bt2020:out_range=tv,format=yuv420p10le,setparams=colorspace=" +
+               std::string(isSilent ? "unknown" : "bt2020nc") + " -crf 1 -c:v " + encoder + parameters +
+               " plain.mp4"));
+    ASSERT_TRUE(ffmpeg("-i plain.mp4 -c copy -color_primaries bt2020 -colorspace bt2020nc -color_trc " +
+                       film + " film.mp4"));
+    const MovieIn movie("film.mp4");
+    ASSERT_TRUE(movie.movie) << GetMoviesStickyError();
+    const Screen screen(movie.movie, side * colors, side);
+    for (const int second : {0, 1}) {  // the first picture, and others
+      const Pixels pixels = screen.at(second * GetMovieTimeScale(movie.movie) / 2);
+      for (std::size_t i = 0; i < colors; ++i)
+        for (const std::size_t part : {1, 2, 3})
+          EXPECT_NEAR(static_cast<std::uint8_t>(pixels[4 * (i * side + side / 2) + part]),
+                      shown[i] >> (24 - 8 * part) & 255, 4)
+              << "colour " << i << " at " << second;
+    }
+  }
+}
+
 // Films that do not say how their colours are mixed.
 TEST_F(Decoders, KnowTheColorsOfOldAndOfHDFilms) {
   if (!hasFFmpeg()) GTEST_SKIP();
