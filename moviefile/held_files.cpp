@@ -50,10 +50,12 @@ OSErr openDataOf(ComponentInstance media, std::int16_t index, ComponentInstance*
   return error == noErr ? static_cast<OSErr>(DataHOpenForRead(*data)) : error;
 }
 
-bool isDataNeeded(ComponentInstance media, std::int16_t index) {
-  bool needed = true;
-  MediaGetPrivateInfo(media, mediaDataIsNeeded, index, &needed);
-  return needed;
+std::vector<bool> playedDataOf(ComponentInstance media) {
+  std::int16_t count = 0;
+  MediaGetDataRefBlobCount(media, &count);
+  std::vector<bool> played(static_cast<std::size_t>(std::max<std::int16_t>(count, 0)), true);
+  MediaGetPrivateInfo(media, mediaDataIsPlayed, 0, &played);
+  return played;
 }
 
 RefusedData refusedDataOf(ComponentInstance media, std::int16_t index) {

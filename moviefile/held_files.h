@@ -19,8 +19,9 @@ std::int32_t dataSourceOf(ComponentInstance media, std::int16_t index);
 
 // Whether the media's file holds another film by now: see kinemo/own_plug_ins/rendered_anew.h.
 bool isOtherData(ComponentInstance media, std::int16_t index);
-// Whether samples lie there, or none are known yet. A film can name thousands of places that nothing plays from.
-bool isDataNeeded(ComponentInstance media, std::int16_t index);
+// For each data reference whether the track plays samples that lie there, or none are known yet. A film can name thousands
+// of places that nothing plays from.
+std::vector<bool> playedDataOf(ComponentInstance media);
 // Lets a data reference of one media be named by whoever has named that of the other.
 void copyWhoNamed(ComponentInstance from, std::int16_t index, ComponentInstance to, std::int16_t there);
 // What the media keeps of data that its movie may not use; the data reference is NULL for all other data.

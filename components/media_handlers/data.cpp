@@ -226,11 +226,20 @@ bool MediaData::isOther(std::int16_t index, RenderedAnew::When when) {
          found->renderedAnew.isTrueFor(media_.front(), index, found->handler, when);
 }
 
+bool MediaData::isMissing(std::int16_t index) {
+  Place* const found = place(index);
+  if (!found) return false;
+  return found->isMissing =
+             found->attributes & dataRefWasNotResolved || isOther(index, RenderedAnew::nowAndThen);
+}
+bool MediaData::wasAnyMissing() const { return std::ranges::any_of(places_, &Place::isMissing); }
+
 OSErr MediaData::setAttributes(std::int16_t index, std::uint32_t attributes) {
   Place* found = place(index);
   if (!found) return noSuchDataRef;
   if ((found->attributes ^ attributes) & dataRefWasNotResolved) serve(*found, nullptr);
   found->attributes = attributes;
+  found->isMissing = attributes & dataRefWasNotResolved;
   return noErr;
 }
 
@@ -309,6 +318,7 @@ void MediaData::serve(Place& place, ComponentInstance instance) {
   place.missedAt = -1;
   place.renderedAnew = {};
   place.missesFilm = false;
+  place.isMissing = place.attributes & dataRefWasNotResolved;
 }
 
 OSErr MediaData::setHandler(std::int16_t index, ComponentInstance instance) {

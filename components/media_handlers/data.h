@@ -66,6 +66,10 @@ class MediaData {
   // Whether another program has rendered another film into the file: nothing is read there any more. Whoever plays need
   // not know at once.
   bool isOther(std::int16_t index, RenderedAnew::When when = RenderedAnew::atOnce);
+  // The one answer to whether the film's data is there: it was found, and is still the same.
+  bool isMissing(std::int16_t index);
+  // Whether any was missing when it was asked last. Looks into no file.
+  bool wasAnyMissing() const;
 
   // Files that are there stay the media's, also when they are renamed before anything is read, and so does memory that
   // goes with its last reader.
@@ -112,6 +116,7 @@ class MediaData {
     OSType refusedType = 0;
     FileIdentity film;
     RenderedAnew renderedAnew;
+    bool isMissing = false;   // as it was found last
     bool missesFilm = false;  // something was wanted while another one lay there
   };
   // Data that was not found, or that a policy refused, is left alone.

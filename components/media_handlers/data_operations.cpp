@@ -4,8 +4,6 @@
 #include <utility>
 
 #include "handler.h"
-#include "host/counting.h"
-#include "host/drop_error.h"
 #include "host/handle_contents.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
@@ -14,6 +12,7 @@
 #include "kinemo/own_plug_ins/damaged_tables.h"
 #include "kinemo/own_plug_ins/media_copies.h"
 #include "kinemo/own_plug_ins/rendered_anew.h"
+#include "played_data.h"
 #include "shared/whole_call.h"
 
 namespace {
@@ -98,8 +97,8 @@ OSErr getPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Wor
     *second.to<bool*>() = handler->data().isOther(index);
   } else if (what == mediaDataToCopyIsOther) {
     *second.to<bool*>() = handler->data().isOther(index, RenderedAnew::waiting);
-  } else if (what == mediaDataIsNeeded) {
-    *second.to<bool*>() = needsData(handler, index);
+  } else if (what == mediaDataIsPlayed) {
+    *second.to<std::vector<bool>*>() = playedData(handler);
   } else if (what == mediaLosesSamples) {
     const Samples& samples = handler->samples();
     *second.to<bool*>() = samples.lackSome() && (value != 0 || samples.storedTables().empty());
@@ -219,20 +218,5 @@ constexpr ComponentOperation dataCalls[] = {
 };
 
 }  // namespace
-
-bool needsData(MediaHandler* handler, std::int16_t index) {
-  return handler->samples().count() == 0 || handler->samples().endOfData(index) > 0;
-}
-
-bool hasAllData(MediaHandler* handler) {
-  for (const std::int16_t i : upTo(handler->data().count())) {
-    std::uint32_t attributes = 0;
-    dropError("no attributes without a reference", handler->data().get(i, nullptr, nullptr, &attributes));
-    const bool isMissing =
-        attributes & dataRefWasNotResolved || handler->data().isOther(i, RenderedAnew::nowAndThen);
-    if (isMissing && needsData(handler, i)) return false;
-  }
-  return true;
-}
 
 constinit const Operations dataOperations = dataCalls;

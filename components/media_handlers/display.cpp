@@ -23,6 +23,7 @@
 #include "kinemo/time_bases.h"
 #include "kinemo/tracks.h"
 #include "missing_decoder.h"
+#include "played_data.h"
 #include "render.h"
 #include "shared/whole_call.h"
 
@@ -221,6 +222,9 @@ bool takeSample(MediaHandler* handler, ShownSample shown, TimeValue time, bool c
   display.error = error;
   if (error == noCodec) display.codecSeed = Display::codecSeedNow();
   if (shown.number == 0 || error != noErr) display.picture.clear();
+  if (shown.number != 0 && (error == unresolvedDataRef || display.hasGap) &&
+      display.hasGap != lacksDataOf(handler, shown.number))
+    TrackCompositingChanged(display.track);
   display.frames.frameIsShown();
   return true;
 }
@@ -316,6 +320,7 @@ OSErr showSample(MediaHandler* handler, Word, TimeValue mediaTime, const TimeRec
   Picture picture;
   chooseFormat(handler);
   error = handler->kind->render(handler, {info.sampleNum, now, now + 1, time - appears}, &picture);
+  if (error == unresolvedDataRef) return noErr;  // a gap
   if (error != noErr) return error;
   CGrafPtr port = nullptr;
   GDHandle device = nullptr;

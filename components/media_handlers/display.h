@@ -42,6 +42,7 @@ struct Display {
   int timesGrown = 0;           // of the file, when that was asked last
   std::uint32_t codecSeed = 0;  // when there was none for the picture
   bool isStale = true;          // it must be drawn again, wherever it is
+  bool hasGap = false;          // the movie knows that data is missing, and shows what lies behind
   bool isDecoding = false;      // the last turn was too short for the next picture
   std::uint32_t changes = 0;    // how often something may have changed about what is shown when
   RunningFrameRate frames;

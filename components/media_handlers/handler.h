@@ -105,10 +105,6 @@ struct MediaHandler : std::enable_shared_from_this<MediaHandler> {
 MediaHandler* mediaHandler(ComponentInstance instance);
 // The handler that keeps the samples of a media: its own, or the one that a plug-in leaves them to.
 MediaHandler* handlerBehind(Media media);
-// Whether any sample lies behind a data reference. What none of them needs may be missing.
-bool needsData(MediaHandler* handler, std::int16_t index);
-// Whether the data of all samples was found.
-bool hasAllData(MediaHandler* handler);
 
 // The property 'kmim'/'miss'; noSuchProperty for any other.
 [[nodiscard]] OSErr getMissingComponents(MediaHandler* handler, OSType propertyClass, OSType property,
@@ -134,6 +130,7 @@ using Operations = std::span<const ComponentOperation>;
 extern const Operations mediaOperations;    // the media and its movie
 extern const Operations displayOperations;  // where it is seen, and drawing
 extern const Operations dataOperations;     // data references, data handlers, chunks
+extern const Operations playedDataOperations;
 extern const Operations findingOperations;  // samples by number and time
 extern const Operations addingOperations;   // samples that come in
 extern const Operations readingOperations;  // samples that go out

@@ -13,6 +13,7 @@
 #include "kinemo/movies.h"
 #include "kinemo/text_encodings.h"
 #include "kinemo/tracks.h"
+#include "played_data.h"
 #include "shared/whole_call.h"
 
 // Clients hear that there is something new to show, and may dispose of the media then.
@@ -93,7 +94,7 @@ OSErr movieIsComplete(MediaHandler* handler, const MediaMovieCompleteRecord* rec
   dropError("a movie without memory for it shows all of the picture", display.matte.set(record->matte));
   display.drawAgain();
   if (!(record->flags & newMovieDontResolveDataRefs)) handler->data().holdFiles();
-  return hasAllData(handler) ? OSErr{noErr} : unresolvedDataRef;
+  return findPlayedData(handler) == FoundData::none ? unresolvedDataRef : OSErr{noErr};
 }
 
 OSErr mediaTimeScaleChanged(MediaHandler* handler, TimeScale scale) {

@@ -97,8 +97,8 @@ constexpr ComponentOperation lifeOperations[] = {
 std::vector<ComponentOperation> allOperations(Operations ofKind, Operations more = {}) {
   std::vector<ComponentOperation> all = {readMediaInfo, writeMediaInfo};
   for (Operations table : {ofKind, more, Operations{lifeOperations}, mediaOperations, displayOperations,
-                           dataOperations, findingOperations, addingOperations, readingOperations,
-                           stateCacheOperations, timeTableOperations, missingOperations}) {
+                           dataOperations, playedDataOperations, findingOperations, addingOperations,
+                           readingOperations, stateCacheOperations, timeTableOperations, missingOperations}) {
     all.insert(all.end(), table.begin(), table.end());
   }
   return all;

@@ -20,6 +20,7 @@
 #include "kinemo/media_handlers.h"
 #include "kinemo/sound_descriptions.h"
 #include "kinemo/tracks.h"
+#include "played_data.h"
 #include "render.h"
 #include "sound_packets.h"
 
@@ -160,12 +161,14 @@ bool codecsAccept(MediaHandler* handler) {
 }
 
 // What a server says of data that it does not have.
-OSErr problemOfServers(MediaHandler* handler) {
+OSErr problemOfServers(MediaHandler* handler, const std::vector<bool>& played) {
   for (const std::int16_t i : upTo(handler->data().count())) {
     OSType type = 0;
-    if (handler->data().get(i, nullptr, &type, nullptr) != noErr || type != 'url ') continue;
+    if (!played[static_cast<std::size_t>(i) - 1] ||
+        handler->data().get(i, nullptr, &type, nullptr) != noErr || type != 'url ')
+      continue;
     const OSErr error = handler->data().hasBegun(i);
-    if (error != noErr && error != dataStillArriving && needsData(handler, i)) return error;
+    if (error != noErr && error != dataStillArriving) return error;
   }
   return noErr;
 }
@@ -198,11 +201,11 @@ bool endsWithNothing(MediaHandler* handler, std::int16_t index) {
 }
 
 // A file that is still being copied, or was not copied to its end, or is one more than may be open.
-OSErr problemOfFiles(MediaHandler* handler) {
+OSErr problemOfFiles(MediaHandler* handler, const std::vector<bool>& played) {
   const OSErr tooManyAreOpen = errorFromErrno(EMFILE);
   for (const std::int16_t i : upTo(handler->data().count())) {
     const std::int64_t end = handler->samples().endOfData(i);
-    if (end <= 0) continue;
+    if (end <= 0 || !played[static_cast<std::size_t>(i) - 1]) continue;
     if (handler->data().hasBegun(i) == tooManyAreOpen) return tooManyAreOpen;
     if (handler->data().endsBefore(i, end) || endsWithNothing(handler, i)) return eofErr;
   }
@@ -211,13 +214,14 @@ OSErr problemOfFiles(MediaHandler* handler) {
 
 OSErr getStatus(MediaHandler* handler, std::int32_t* status) {
   OSErr problem = handler->display.mayHaveCodecNow() ? OSErr{noErr} : handler->display.error;
-  if (problem == noErr) problem = problemOfServers(handler);
-  if (!hasAllData(handler)) {
+  const std::vector<bool> played = playedData(handler);
+  if (problem == noErr) problem = problemOfServers(handler, played);
+  if (findPlayedData(handler) != FoundData::all) {
     problem = unresolvedDataRef;
   } else if (!missingSoftware(handler).empty() || !codecsAccept(handler)) {
     problem = noCodec;
   } else if (problem == noErr) {
-    problem = problemOfFiles(handler);
+    problem = problemOfFiles(handler, played);
     if (problem == noErr && handler->samples().lackSome()) problem = badMovieAtom;
   }
   store(status, problem);

@@ -67,8 +67,21 @@ KMSampleTableEntry Samples::lastRunIn(std::int16_t dataRef) {
   return place < lastRuns_.size() ? lastRuns_[place] : KMSampleTableEntry{};
 }
 
+const std::vector<Clip>& Samples::clips() {
+  if (!clips_.empty()) return clips_;
+  std::vector<Clip> found;
+  std::int32_t description = 0;
+  for (const KMSampleTableEntry& run : entries()) {
+    if (std::exchange(description, run.descriptionID) == run.descriptionID) continue;
+    const std::int16_t dataRef = dataRefOf(run.descriptionID);
+    if (found.empty() || found.back().dataRef != dataRef) found.push_back({run.firstSampleNum, dataRef});
+  }
+  return clips_ = std::move(found);
+}
+
 OSErr Samples::setDescription(std::int32_t index, SampleDescriptionHandle description) {
   lastRuns_.clear();
+  clips_.clear();
   return KMSampleTableSetSampleDescription(table_, index, description, 0);
 }
 
@@ -106,6 +119,7 @@ void Samples::entriesChange() {
   chunks_.clear();
   syncEntries_.reset();
   lastRuns_.clear();
+  clips_.clear();
   storedTables_.clear();
   if (!otherAtoms_.empty()) otherAtoms_ = atomsThatCount(otherAtoms_);
 }

@@ -20,6 +20,12 @@ struct Chunk {
   std::int64_t offset, size;
 };
 
+// Samples that follow each other and lie behind one data reference, up to the next clip.
+struct Clip {
+  std::int64_t firstSample;
+  std::int16_t dataRef;
+};
+
 // The run that holds a sample.
 struct Run {
   KMSampleTableEntry entry;
@@ -153,6 +159,7 @@ class Samples {
     const KMSampleTableEntry last = lastRunIn(dataRef);
     return last.dataOffset + last.dataSize;
   }
+  const std::vector<Clip>& clips();
   [[nodiscard]] OSErr setDescription(std::int32_t index, SampleDescriptionHandle description);
 
   // --- Chunks, from 1
@@ -191,6 +198,7 @@ class Samples {
   std::vector<Chunk> chunks_;                              // empty until somebody asks
   std::optional<std::vector<std::uint32_t>> syncEntries_;  // the same
   std::vector<KMSampleTableEntry> lastRuns_;               // the same, by data references
+  std::vector<Clip> clips_;                                // the same
   std::int32_t preferredChunkSize_ = 1 << 20;
   bool holdSound_ = false;
   std::string storedTables_, otherAtoms_;

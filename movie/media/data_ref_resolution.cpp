@@ -33,6 +33,7 @@ struct Reference {
   OwnedHandle dataRef;
   OSType type = 0;
   std::uint32_t attributes = 0;
+  bool isPlayed = true;
 
   ComponentInstance handler() const { return (*media)->handler; }
   bool isAlias() const { return type == 'alis' || type == 'rsrc'; }
@@ -70,18 +71,17 @@ class Search {
 
   DataRefsFound run() {
     const FormerDataOfAll samples;  // of files that may have to be told from others
-    for (std::int32_t i = 0; !found_.error && i < (*movie_)->trackCount; ++i) {
-      Media media = (*(*movie_)->tracks[i])->media;
-      std::int16_t count = 0;
-      found_.error = countOf(media, &count);
-      for (const std::int16_t index : upTo(count)) {
-        if (found_.error) break;
-        Reference reference{media, index, {}};
-        found_.hasReferences = true;
-        if (!reference.read()) continue;
-        takeWhatIsKnown(reference);
-        resolve(reference);
-      }
+    std::vector<Reference> all = references();
+    // A clip can have lost its pictures, and still be heard in another track.
+    std::set<Name> played;
+    for (const Reference& each : all) {
+      if (each.isPlayed) played.insert(nameOf(each));
+    }
+    for (Reference& each : all) {
+      if (found_.error) break;
+      each.isPlayed = played.contains(nameOf(each));
+      takeWhatIsKnown(each);
+      resolve(each);
     }
     for (const ComponentInstance each : askedAnew_) openAnew(each, 0);
     return found_;
@@ -89,6 +89,23 @@ class Search {
 
  private:
   static constexpr std::uint32_t dontMountVolumes = 0x2000;
+  std::vector<Reference> references() {
+    std::vector<Reference> all;
+    for (std::int32_t i = 0; !found_.error && i < (*movie_)->trackCount; ++i) {
+      Media media = (*(*movie_)->tracks[i])->media;
+      std::int16_t count = 0;
+      found_.error = countOf(media, &count);
+      if (found_.error || count == 0) continue;
+      const std::vector<bool> played = playedDataOf((*media)->handler);
+      for (const std::int16_t index : upTo(count)) {
+        Reference reference{media, index, {}};
+        reference.isPlayed = played[static_cast<std::size_t>(index) - 1];
+        found_.hasReferences |= reference.isPlayed;
+        if (reference.read()) all.push_back(std::move(reference));
+      }
+    }
+    return all;
+  }
   bool resolvesNothing() const { return flags_ & newMovieDontResolveDataRefs; }
 
   void resolve(Reference& reference) {
@@ -132,7 +149,7 @@ class Search {
     if (error == noErr) {
       found_.any = true;
       found_.changed |= changed;
-    } else if (isNeeded(reference)) {
+    } else if (reference.isPlayed) {
       noteFailure(error);
     }
     if (error == noErr && !changed) {
@@ -143,11 +160,6 @@ class Search {
     known_.emplace(name, Known{std::move(reference), error != noErr});
   }
 
-  // The movie is whole without a file that it names only.
-  static bool isNeeded(const Reference& reference) {
-    return isDataNeeded(reference.handler(), reference.index);
-  }
-
   void noteFailure(OSErr error) {
     if (!found_.firstFailure) found_.firstFailure = error;
     found_.lastFailure = error;
@@ -155,7 +167,7 @@ class Search {
 
   // A mark alone would not do: whoever copies the media's data opens the file all the same.
   void takeOut(Reference& reference, Handle name, OSErr refusal) {
-    if (isNeeded(reference)) noteFailure(refusal);
+    if (reference.isPlayed) noteFailure(refusal);
     const OwnedHandle nothing(QRMemNewHandle(0));
     MediaSetDataRefBlob(reference.handler(), reference.index, nothing, 'null');
     reference.mark(true);
@@ -184,16 +196,19 @@ class Search {
     return KMSetComponentProperty(dataHandler, 'dhlr', dataHandlerOpensAnew, sizeof isNew, &isNew);
   }
 
-  // Lets the reference name the data where it is now.
+  // Lets the reference name the data where it is now. What nobody plays is not looked for, nor is anybody asked.
   OSErr find(Reference& reference, bool* changed) {
+    constexpr std::uint32_t onlyThere =
+        newMovieDontResolveDataRefs | newMovieDontAskUnresolvedDataRefs | dontMountVolumes;
     OSErr error = noErr;
     if (reference.isAlias()) {
       const Handle from = location_.type == 'alis' ? location_.dataRef : nullptr;
-      error = DKResolveAlias_priv(reference.dataRef, from, aliasFlags_, changed, reference.media,
-                                  reference.index);
+      error = DKResolveAlias_priv(reference.dataRef, from,
+                                  reference.isPlayed ? aliasFlags_ : aliasFlags_ | onlyThere, changed,
+                                  reference.media, reference.index);
     } else {
       // Each takes one of the components that the program can open.
-      if (resolvesNothing() || !isNeeded(reference)) return noErr;
+      if (resolvesNothing() || !reference.isPlayed) return noErr;
       ComponentInstance dataHandler = nullptr;
       const ComponentResult opened = MediaGetDataHandler(reference.handler(), reference.index, &dataHandler);
       if (opened == refusedByPolicy || opened == memFullErr) return static_cast<OSErr>(opened);
@@ -250,5 +265,6 @@ class Search {
 
 DataRefsFound resolveDataRefs(Movie movie, std::uint32_t flags, MovieLocation location,
                               const PublicMovieReadState& reading) {
-  return Search(movie, flags, location, reading).run();
+  constexpr DataRefsFound isShort{.error = memFullErr};
+  return withoutExceptionsOr(isShort, [&] { return Search(movie, flags, location, reading).run(); });
 }

@@ -80,8 +80,7 @@ std::int16_t DataRefList::find(OSType type, Handle dataRef, std::int32_t source,
 std::int16_t DataRefList::entryFor(Media media, std::int16_t index) {
   OwnedHandle dataRef;
   OSType type = 0;
-  if (MediaGetDataRefBlob((*media)->handler, index, dataRef.out(), &type, nullptr) != noErr ||
-      type == 'alis' || !isDataNeeded((*media)->handler, index))
+  if (MediaGetDataRefBlob((*media)->handler, index, dataRef.out(), &type, nullptr) != noErr || type == 'alis')
     return -1;
   const ComponentInstance handler = GetMediaDataHandler_priv(media, index);
   std::uint32_t info = 0;
@@ -116,7 +115,11 @@ TimeTable DataRefList::make() {
     std::int16_t count = 0;
     if (!isInTimeTable(movie_, track) || GetMediaDataRefCount_priv((*track)->media, &count) != noErr)
       continue;
-    for (const std::int16_t index : upTo(count)) entries.push_back(entryFor((*track)->media, index));
+    const std::vector<bool> played = playedDataOf((*(*track)->media)->handler);
+    for (const std::int16_t index : upTo(count)) {
+      const bool isPlayed = played[static_cast<std::size_t>(index) - 1];
+      entries.push_back(isPlayed ? entryFor((*track)->media, index) : std::int16_t{-1});
+    }
   }
   return std::move(table_);
 }

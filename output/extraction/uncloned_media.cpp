@@ -10,6 +10,7 @@
 #include "kinemo/data_handlers.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
+#include "kinemo/media_data.h"
 #include "movie/activation.h"
 #include "movie/media_data.h"
 #include "movie/movie.h"
@@ -65,6 +66,12 @@ OSErr allowReference(ComponentInstance from, ComponentInstance to, std::int16_t 
 OSErr copyReference(ComponentInstance from, ComponentInstance to, std::int16_t index) {
   ComponentInstance source = nullptr, destination = nullptr;
   copyWhoNamed(from, index, to, index);
+  std::uint32_t attributes = 0;
+  MediaGetDataRefBlob(from, index, nullptr, nullptr, &attributes);
+  if (attributes & dataRefWasNotResolved) {
+    MediaSetDataRefBlobAttributes(to, index, attributes);  // a gap is one in the copy, too
+    return noErr;
+  }
   if (MediaGetDataHandler(from, index, &source) != noErr || !source) return noErr;
   if (MediaGetDataHandler(to, index, &destination) == refusedByPolicy) {
     if (const OSErr error = allowReference(from, to, index)) return error;

@@ -17,9 +17,9 @@ struct MediaDataCopy {
 // Get: whether the data is of that kind. `second value` is the address of a bool.
 inline constexpr OSType mediaDataNeedsCopy = 'dncp';
 
-// Get: whether any sample lies behind the data reference, or may come to lie there since there are none yet.
-// `second value` is the address of a bool.
-inline constexpr OSType mediaDataIsNeeded = 'dned';
+// Get: for each data reference whether the track plays samples that lie there, or may come to: there are none yet.
+// `second value` is the address of a std::vector<bool>.
+inline constexpr OSType mediaDataIsPlayed = 'dpld';
 
 // Set: returns when the disk has what was written behind the data reference, by whomever, if the media has it
 // open.

@@ -1,0 +1,122 @@
+#include "played_data.h"
+
+#include <algorithm>
+
+#include "handler.h"
+#include "host/counting.h"
+#include "host/grevel/regions.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/coverage.h"
+#include "kinemo/media.h"
+#include "kinemo/movie_time.h"
+#include "kinemo/own_plug_ins/shown_moments.h"
+#include "kinemo/tracks.h"
+#include "shared/whole_call.h"
+
+namespace {
+
+std::size_t clipOf(const std::vector<Clip>& clips, std::int64_t sampleNum) {
+  const auto next = std::ranges::upper_bound(clips, sampleNum, {}, &Clip::firstSample);
+  return static_cast<std::size_t>(std::max<std::ptrdiff_t>(next - clips.begin() - 1, 0));
+}
+
+// The sample that is shown at a time, or the nearest one.
+std::int64_t sampleNear(Samples& samples, TimeValue64 mediaTime) {
+  STSampleInfo info{};
+  if (samples.findShown(mediaTime, &info, nullptr, nullptr) == noErr) return info.sampleNum;
+  return mediaTime < samples.displayStart() ? 1 : samples.count();
+}
+
+// What the media shows around a time without coming to missing data, or to data that is there again.
+MediaStretch stretchAround(MediaHandler* handler, TimeValue64 mediaTime) {
+  Samples& samples = handler->samples();
+  const std::vector<Clip>& clips = samples.clips();
+  const std::size_t clip = clipOf(clips, sampleNear(samples, mediaTime));
+  const auto isAlike = [&, isMissing = handler->data().isMissing(clips[clip].dataRef)](std::size_t other) {
+    return handler->data().isMissing(clips[other].dataRef) == isMissing;
+  };
+  std::size_t first = clip, end = clip + 1;
+  while (first > 0 && isAlike(first - 1)) --first;
+  while (end < clips.size() && isAlike(end)) ++end;
+  return {first == 0 ? INT64_MIN : samples.displayTimeOf(clips[first].firstSample),
+          end == clips.size() ? INT64_MAX : samples.displayTimeOf(clips[end].firstSample)};
+}
+
+// When the track comes to a gap, or to its end.
+OSErr getNextSpatialChange(MediaHandler* handler, TimeValue* change) {
+  *change = -1;
+  const Display& display = handler->display;
+  if (!display.track || handler->samples().count() == 0 || !handler->data().wasAnyMissing()) return noErr;
+  const TimeValue now = GetMovieTime(GetTrackMovie(display.track), nullptr);
+  const TimeValue64 mediaTime = TrackTimeToMediaDisplayTime(now, display.track);
+  const MediaStretch stretch = mediaTime < 0 ? MediaStretch{} : stretchAround(handler, mediaTime);
+  ShownMoments moments{};
+  KMGetShownMoments(display.track, now, &stretch, 0, &moments);
+  const TimeValue64 next = display.rate < 0 ? moments.first : moments.end;
+  if (next > 0 && next <= INT32_MAX) *change = static_cast<TimeValue>(next);
+  return noErr;
+}
+
+// The region is all of the track.
+OSErr getSpatialRegion(MediaHandler* handler, RgnHandle region, TimeValue mediaTime) {
+  Samples& samples = handler->samples();
+  handler->display.hasGap = samples.count() > 0 && lacksDataOf(handler, sampleNear(samples, mediaTime));
+  if (handler->display.hasGap) SetEmptyRgn(region);
+  return noErr;
+}
+
+constexpr ComponentOperation playedDataCalls[] = {
+    {MediaGetNextSpatialChangeSelector, receiveWhole<getNextSpatialChange>},
+    {MediaGetSrcSpatialRgnSelector, receiveWhole<getSpatialRegion>},
+};
+
+}  // namespace
+
+std::vector<bool> playedData(MediaHandler* handler) {
+  const auto count = static_cast<std::size_t>(handler->data().count());
+  Samples& samples = handler->samples();
+  if (samples.count() == 0) return std::vector<bool>(count, true);
+  std::vector<Clip> clips;
+  if (count > 1) clips = samples.clips();
+  std::vector<int> begins(clips.size() +
+                          1);  // how many edits begin to play there, less those that end before
+  const Track track = GetMediaTrack(handler->media);
+  PlayedEdit edit{};
+  for (TimeValue64 time = 0; KMGetPlayedEdit(track, time, &edit); time = edit.end) {
+    if (edit.mediaStart < 0) continue;
+    if (count == 1) return {true};  // no need to look through its samples
+    const auto clipAt = [&](TimeValue64 moment) {
+      return clipOf(clips, sampleNear(samples, KMGetPlayedMediaTime(&edit, moment)));
+    };
+    const auto [first, last] = std::minmax({clipAt(edit.start), clipAt(edit.end - 1)});
+    ++begins[first];
+    --begins[last + 1];
+  }
+  std::vector<bool> played(count);
+  int edits = 0;
+  for (std::size_t i = 0; i < clips.size(); ++i) {
+    edits += begins[i];
+    const auto place = static_cast<std::size_t>(clips[i].dataRef) - 1;
+    if (edits > 0 && place < count) played[place] = true;
+  }
+  return played;
+}
+
+FoundData findPlayedData(MediaHandler* handler) {
+  std::vector<bool> missing;
+  for (const std::int16_t i : upTo(handler->data().count())) missing.push_back(handler->data().isMissing(i));
+  if (std::ranges::find(missing, true) == missing.end()) return FoundData::all;
+  const std::vector<bool> played = playedData(handler);
+  bool isAnyThere = false, isAnyMissing = false;
+  for (std::size_t i = 0; i < played.size(); ++i) {
+    if (played[i]) (missing[i] ? isAnyMissing : isAnyThere) = true;
+  }
+  return !isAnyMissing ? FoundData::all : isAnyThere ? FoundData::some : FoundData::none;
+}
+
+bool lacksDataOf(MediaHandler* handler, std::int64_t sampleNum) {
+  const std::vector<Clip>& clips = handler->samples().clips();
+  return handler->data().isMissing(clips[clipOf(clips, sampleNum)].dataRef);
+}
+
+constinit const Operations playedDataOperations = playedDataCalls;

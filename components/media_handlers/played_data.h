@@ -1,0 +1,18 @@
+// Which of a media's data its track plays, and when that is missing: then the track has a gap.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+struct MediaHandler;
+
+// For each data reference whether the track plays samples that lie there, or may come to: there are none yet. What nobody
+// plays may be missing.
+std::vector<bool> playedData(MediaHandler* handler);
+
+// How much of that was found, and is still the same.
+enum class FoundData { all, some, none };
+FoundData findPlayedData(MediaHandler* handler);
+
+// Whether the data of a sample is missing.
+bool lacksDataOf(MediaHandler* handler, std::int64_t sampleNum);

@@ -1,0 +1,116 @@
+// Films that lack some of the clips that they play, or that they once played.
+#include <array>
+#include <string_view>
+
+#include "kinemo/easy.h"
+#include "tests/editing/files.h"
+#include "tests/support/extracted_sound.h"
+
+namespace {
+
+constexpr int size = 8;
+constexpr TimeValue second = 600;
+constexpr std::uint32_t rate = 8000;
+using Color = std::array<std::uint8_t, 3>;
+constexpr Color red{200, 0, 0}, green{0, 200, 0}, blue{0, 0, 200};
+
+struct PlayedData : testing::Test {
+  PlayedData() {
+    EnterMovies();
+    makeClip("red.mov", red, 0.25);
+    makeClip("green.mov", green, 0.5);
+    makeClip("blue.mov", blue, 0);
+  }
+  ~PlayedData() override { ExitMovies(); }
+
+  // Two seconds of one colour and one level.
+  static void makeClip(const char* name, Color color, float level) {
+    easy::NewFilm film(pathOf(name), size, size);
+    std::string data;
+    for (int i = 0; i < size * size; ++i)
+      data += std::string{'\xFF'} + std::string(color.begin(), color.end());
+    film.addFrame('raw ', size, size, data, 2);
+    film.addSound(std::vector<float>(2 * rate, level), rate);
+    film.save();
+  }
+  // A second of red, one of green and one of red, and a blue film behind them.
+  static void makeProject(bool withoutRedPictures = false, bool withoutRedSound = false) {
+    const easy::Film film(NewMovie(0));
+    const auto insert = [&](const char* name, TimeValue time, TimeValue duration) {
+      const MovieIn clip(name);
+      EXPECT_EQ(InsertMovieSegment(clip.movie, film, 0, duration, time), noErr);
+    };
+    insert("red.mov", 0, second);
+    insert("green.mov", second, second);
+    insert("red.mov", 2 * second, second);
+    for (std::int32_t i = 1; i <= 2; ++i) {
+      const Track track = GetMovieIndTrack(film, i);
+      if (!(GetMovieIndTrackType(film, 1, 'vide', matchesMediaType) == track ? withoutRedPictures
+                                                                             : withoutRedSound))
+        continue;
+      for (const TimeValue time : {TimeValue{0}, 2 * second}) {
+        EXPECT_EQ(DeleteTrackSegment(track, time, second), noErr);
+        EXPECT_EQ(InsertEmptyTrackSegment(track, time, second), noErr);
+      }
+    }
+    const MovieIn clip("blue.mov");
+    const Track behind = GetMovieIndTrackType(clip.movie, 1, 'vide', matchesMediaType);
+    Track back = nullptr;
+    EXPECT_EQ(AddEmptyTrackToMovie(behind, film, nullptr, 0, &back), noErr);
+    for (const TimeValue time : {TimeValue{0}, 2 * second})
+      EXPECT_EQ(InsertTrackSegment(behind, back, 0, time == 0 ? 2 * second : second, time), noErr);
+    SetTrackLayer(back, 1);
+    easy::NewMovie saved(pathOf("project.mov"));
+    EXPECT_EQ(InsertMovieSegment(film, saved, 0, 3 * second, 0), noErr);
+    saved.save();
+  }
+};
+
+Color colorAt(Movie movie, TimeValue time) {
+  const easy::Canvas canvas(size, size);
+  SetMovieActive(movie, true);
+  SetMovieTimeValue(movie, time);
+  easy::draw(movie, canvas);
+  const char* const pixel = canvas.row(size / 2) + 4 * (size / 2);
+  return {std::uint8_t(pixel[1]), std::uint8_t(pixel[2]), std::uint8_t(pixel[3])};
+}
+float levelAt(Movie movie, TimeValue time) { return extractSound(movie, time, 1)[0]; }
+
+}  // namespace
+
+// Who unplugs one disk saw a white film.
+TEST_F(PlayedData, ThatIsMissingLeavesAGap) {
+  makeProject();
+  std::filesystem::remove(pathOf("red.mov"));
+  const MovieIn project("project.mov");
+  EXPECT_EQ(GetMoviesError(), unresolvedDataRef);
+  EXPECT_EQ(GetMovieStatus(project.movie, nullptr), unresolvedDataRef);
+  for (const TimeValue time : {second / 2, 3 * second / 2, 5 * second / 2, second / 2}) {
+    const bool isThere = time / second == 1;
+    EXPECT_EQ(colorAt(project.movie, time), isThere ? green : blue) << time;
+    EXPECT_NEAR(levelAt(project.movie, time), isThere ? 0.5 : 0, 0.001) << time;
+  }
+  const Track pictures = GetMovieIndTrackType(project.movie, 1, 'vide', matchesMediaType);
+  SetTrackEnabled(pictures, false);
+  SetTrackEnabled(pictures, true);
+  EXPECT_EQ(GetMoviesError(), noErr);
+  EXPECT_EQ(colorAt(project.movie, 3 * second / 2), green);
+  EXPECT_THROW(easy::save(project.movie, pathOf("copy.mov")), easy::Error);
+}
+
+TEST_F(PlayedData, MayBeMissingWhereItWasCutOut) {
+  const struct { bool pictures, sound; } cutOut[] = {{true, false}, {false, true}, {true, true}};
+  for (const auto& each : cutOut) {
+    makeClip("red.mov", red, 0.25);
+    makeProject(each.pictures, each.sound);
+    std::filesystem::remove(pathOf("red.mov"));
+    const MovieIn project("project.mov");
+    const OSErr expected = each.pictures && each.sound ? noErr : unresolvedDataRef;
+    EXPECT_EQ(GetMoviesError(), expected);
+    EXPECT_EQ(GetMovieStatus(project.movie, nullptr), expected);
+    EXPECT_EQ(colorAt(project.movie, 3 * second / 2), green);
+    if (each.pictures && each.sound) {
+      EXPECT_NO_THROW(easy::save(project.movie, pathOf("copy.mov")));
+    }
+  }
+}
