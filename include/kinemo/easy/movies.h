@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "host/aliases.h"
+#include "host/counting.h"
 #include "host/files.h"
 #include "host/memory.h"
 #include "host/mirel/array.h"
@@ -146,25 +147,67 @@ inline std::string pathOf(Handle dataRef, OSType type) {
   return {*Handle{path}, static_cast<std::size_t>(GetHandleSize(path))};
 }
 
-// Where data lies that could not be read: on a server, or in a file that is missing, or else in that of the
-// movie's first track.
-inline std::string sourceOf(Movie movie) {
-  std::string source = "the movie";
-  for (std::int32_t i = GetMovieTrackCount(movie); i > 0; --i) {
+// A data reference of a media as its user knows it: a path, or an address. Empty for other data.
+struct Source {
+  Source(Media media, std::int16_t index) {
     OwnedHandle dataRef;
     OSType type = 0;
-    const Media media = GetTrackMedia(GetMovieIndTrack(movie, i));
-    if (GetMediaDataRef(media, 1, dataRef.out(), &type, nullptr) != noErr) continue;
-    const std::string address(*Handle{dataRef},
-                              strnlen(*Handle{dataRef}, static_cast<std::size_t>(GetHandleSize(dataRef))));
-    if (type == 'url ' && address.starts_with("http")) return address;
-    const std::string path = pathOf(dataRef, type);
-    if (path.empty()) continue;
-    source = path;
+    std::uint32_t attributes = 0;
+    if (GetMediaDataRef(media, index, dataRef.out(), &type, &attributes) != noErr) return;
+    const Handle data = dataRef;
+    const std::string address(*data, strnlen(*data, static_cast<std::size_t>(GetHandleSize(data))));
+    isOnServer = type == 'url ' && address.starts_with("http");
+    name = isOnServer ? address : pathOf(dataRef, type);
     std::error_code ignored;
-    if (!std::filesystem::exists(source, ignored)) break;
+    isMissing = !name.empty() && !isOnServer &&
+                (attributes & dataRefWasNotResolved || !std::filesystem::exists(name, ignored));
   }
-  return source;
+  std::string name;
+  bool isOnServer = false, isMissing = false;
+};
+
+// The missing clip that a track plays first; empty when it plays none.
+inline std::string missingClipOf(Track track) {
+  const Media media = GetTrackMedia(track);
+  const OwnedHandle description(NewHandle(0));
+  const auto format = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
+  for (std::int32_t i = 1; i <= GetTrackEditCount(track); ++i) {
+    TimeValue first = -1, length = 0;
+    GetTrackEditInfo(track, i, nullptr, nullptr, &first, &length, nullptr);
+    const TimeValue64 end = TimeValue64{first} + length;
+    for (TimeValue64 time = first, duration = 0; time >= 0 && time < end;) {
+      std::int32_t count = 0;
+      if (GetMediaSample2(media, nullptr, 0, nullptr, time, &time, &duration, nullptr, format, nullptr, 0,
+                          &count, nullptr) != noErr)
+        break;
+      const Source clip(media, (*format)->dataRefIndex);
+      if (clip.isMissing) return clip.name;
+      time += duration * count;
+    }
+  }
+  return "";
+}
+
+// Where data lies that could not be read: a clip that is missing, or what comes from a server, or else the file of the
+// movie's first track.
+inline std::string sourceOf(Movie movie) {
+  const std::int32_t tracks = GetMovieTrackCount(movie);
+  for (std::int32_t i = 1; i <= tracks; ++i) {
+    const std::string missing = missingClipOf(GetMovieIndTrack(movie, i));
+    if (!missing.empty()) return missing;
+  }
+  std::string source;
+  for (std::int32_t i = 1; i <= tracks; ++i) {
+    const Media media = GetTrackMedia(GetMovieIndTrack(movie, i));
+    std::int16_t count = 0;
+    if (GetMediaDataRefCount(media, &count) != noErr) continue;
+    for (const std::int16_t index : upTo(count)) {
+      const Source one(media, index);
+      if (one.isOnServer) return one.name;
+      if (source.empty()) source = one.name;
+    }
+  }
+  return source.empty() ? "the movie" : source;
 }
 
 // Saves a movie with all its data in one new file. When that fails, a film that was there stays.
@@ -180,6 +223,8 @@ inline void save(Movie movie, const std::string& path) {
   if (error != noErr && isNew) std::filesystem::remove(path, ignored);
   const std::string source = error == noErr ? "" : sourceOf(movie);
   // No writing ends so, and servers break off more often than disks.
+  if (error == unresolvedDataRef)
+    throw Error{error, source, "\u201c" + source + "\u201d was not found, and the film plays a part of it."};
   const bool isReading = error == eofErr || error == transferFailed ||
                          (error == fnfErr && !std::filesystem::exists(source, ignored)) ||
                          (error == ioErr && isAddress(source));
