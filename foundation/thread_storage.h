@@ -33,6 +33,7 @@ struct MoviesPerThreadStorage {
   Workplace takingDown;
 
   std::atomic<OSErr> currentError{0};  // for a thread that has called nothing yet; the others have their own
+  std::atomic<std::uint32_t> timesTold{0};  // how often it was, after which the others are not
   std::atomic<OSErr> stickyError{0};
   std::atomic<MoviesErrorUPP> errorProc{nullptr};
   std::atomic<Word> errorRefCon{Word()};

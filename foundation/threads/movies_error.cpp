@@ -14,9 +14,8 @@ namespace {
 constinit thread_local OSErr currentError = noErr;
 
 // But a thread that has called nothing yet, and only asks, is told what failed on those that share their movies with it.
-// After that nobody else is.
+// After that none of these is.
 constinit thread_local bool hasCalled = false;
-constinit std::atomic<std::uint32_t> timesTold = 0;
 constinit thread_local std::uint32_t timesToldBefore = 0;  // when the current error was recorded
 
 // How many sticky errors this thread has recorded.
@@ -56,11 +55,13 @@ constexpr ComponentCallFrame frameOfCalls{putErrorAway, putErrorBack};
 std::int32_t RSetMoviesError_priv(OSErr error) {
   if (error != noErr) {
     hasCalled = true;
-    if (currentError == noErr) {
-      currentError = error;
-      timesToldBefore = timesTold;
+    const bool isFirst = currentError == noErr;
+    if (isFirst) currentError = error;
+    if (!IsServiceThread()) {
+      MoviesPerThreadStorage& block = *MoviesGetPerThreadStorage();
+      if (isFirst) timesToldBefore = block.timesTold;
+      keepFirst(block.currentError, error);
     }
-    if (!IsServiceThread()) keepFirst(MoviesGetPerThreadStorage()->currentError, error);
     if (GetAppGlobals_priv()) {
       MoviesPerThreadStorage* block = MoviesGetPerThreadStorage();
       if (keepFirst(block->stickyError, error)) ++stickyErrors;
@@ -102,10 +103,15 @@ void ZeroOutMoviesError() {
 std::int32_t RGetMoviesError_priv() { return currentError; }
 
 OSErr GetMoviesError_priv() {
-  OSErr error = timesToldBefore == timesTold ? currentError : OSErr{noErr};
-  if (!hasCalled && !IsServiceThread()) {
-    error = MoviesGetPerThreadStorage()->currentError;
-    if (error != noErr) ++timesTold;
+  OSErr error = currentError;
+  if (!IsServiceThread()) {
+    MoviesPerThreadStorage& block = *MoviesGetPerThreadStorage();
+    if (!hasCalled) {
+      error = block.currentError;
+      if (error != noErr) ++block.timesTold;
+    } else if (timesToldBefore != block.timesTold) {
+      error = noErr;
+    }
   }
   ZeroOutMoviesError();
   return error;

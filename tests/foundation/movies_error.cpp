@@ -104,7 +104,12 @@ TEST(MoviesError, EachThreadHasItsOwn) {
 
   // One that has called nothing yet, and only asks, is told what failed on the others, and nobody else then.
   RSetMoviesError_priv(-50);
-  for (const OSErr told : {-50, 0}) onAnotherThread([=] { EXPECT_EQ(GetMoviesError(), told); });
+  onAnotherThread([] {
+    EXPECT_EQ(EnterMoviesOnThread(0), noErr);
+    RSetMoviesError_priv(-53);
+    for (const OSErr told : {-50, 0}) onAnotherThread([=] { EXPECT_EQ(GetMoviesError(), told); });
+    EXPECT_EQ(GetMoviesError(), -53) << "of a thread that has movies of its own";
+  });
   EXPECT_EQ(GetMoviesError(), 0);
   RSetMoviesError_priv(-51);
   EXPECT_EQ(GetMoviesError(), -51);
