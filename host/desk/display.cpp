@@ -74,8 +74,12 @@ void wake() {
   static_cast<void>(!write(shared().wakeUp, &once, sizeof once));
 }
 
+// Servers and tests have windows that nobody sees.
+bool hasUser() { return !isOn("dummy") && !isOn("offscreen"); }
+
 void tellThatItHasGone() {
   shared().become(Shared::gone);
+  if (hasUser()) removeInputSource();
   desktopHasGone();
 }
 
@@ -518,7 +522,7 @@ bool start() {
     while (shared().state == Shared::starting) shared().changed.wait(lock.toWait());
     if (shared().state == Shared::refused) return false;
   }
-  addInputSource();
+  if (hasUser()) addInputSource();
   std::atexit(endDisplay);
   return true;
 }

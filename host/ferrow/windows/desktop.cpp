@@ -361,7 +361,6 @@ void displaysHaveChanged() {
 
 void desktopHasGone() {
   isGone = true;
-  removeInputSource();
   // Nobody will let go of the mouse any more, and whoever follows it would wait for that.
   const std::uint64_t now = HostNanoseconds();
   withoutExceptions([&] { withInput([&](InputState& input) { input.releaseButton(now); }); });

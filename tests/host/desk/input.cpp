@@ -363,6 +363,15 @@ TEST(Input, EndsThePressInAWindowThatTheProgramHasClosed) {
   EXPECT_TRUE(becomes([] { return !Button(); }));
 }
 
+// Or opening a film whose clip is missing would never end on a server.
+TEST(Input, IsNotExpectedWhereNobodySeesTheWindows) {
+  setenv("SDL_VIDEODRIVER", "dummy", 1);
+  useRealDevices();
+  EXPECT_FALSE(canUserAnswer());
+  const Program program("Film");
+  const DisplayUser user("Film");  // the window is there all the same
+}
+
 TEST(Input, OfAProgramWithSDLWindowsOfItsOwnStaysThere) {
   setenv("SDL_VIDEODRIVER", "dummy", 1);
   useRealDevices();
