@@ -26,9 +26,10 @@ texts = [
     ([-2149], 2, "\u201c^FILE\u201d has not arrived yet.", "Wait a little and try again."),
     ([-2129, -2131], 3, "\u201c^FILE\u201d could not be fetched.", "The server does not answer, or the network is not connected."),
     ([-9472], 3, "The movie \u201c^FILE\u201d may not use this data.", "It comes from a place that the movie has no right to read."),
+    ([-2125], 3, "\u201c^FILE\u201d would be larger than its format allows.", "Choose a shorter part of the movie, or another format."),
     ([-2014, -2015, -2037], 2, "\u201c^FILE\u201d has nothing at this time.", "Choose a time within the movie."),
     ([-2018], 2, "These parts of \u201c^FILE\u201d do not go together.", "Pictures only follow pictures, and sound only sound."),
-    ([-2028, -2029, -2030, -2033, -2046], 2, "\u201c^FILE\u201d has no such track.", "It may have been deleted."),
+    ([-2028, -2029, -2030, -2033, -2046], 2, "\u201c^FILE\u201d has no such track.", "Silent movies have none for sound. Another one may have been deleted."),
     ([-2023, -2024, -2025], 2, "This change to \u201c^FILE\u201d cannot be undone any more.", "The movie has become another one since."),
     ([-2062], 1, "The text was not found in \u201c^FILE\u201d.", "Check how it is written."),
     ([-2026, -2177, -2179], 1, "\u201c^FILE\u201d does not say this about itself.", "There is no such entry."),
@@ -41,7 +42,7 @@ texts = [
     ([-2098], 3, "\u201c^FILE\u201d cannot be opened in the background.", "The software for it does not allow that."),
     # What only a program can do wrong
     ([-50, -117, -123, -210, -2006, -2005, -2008, -2009, -2010, -2012, -2020, -2021, -2039, -2041, -2050, -2053,
-      -2102, -2103, -2104, -2105, -2106, -2107, -2108, -2109, -2125, -2184, -2186, -2187, -2189, -2191, -2192, -2194,
+      -2102, -2103, -2104, -2105, -2106, -2107, -2108, -2109, -2184, -2186, -2187, -2189, -2191, -2192, -2194,
       -2195, -2200, -2209, -9458, -9461, -9464], 3, "^APPNAME has made a mistake with \u201c^FILE\u201d.", again),
     ([1], 3, "\u201c^FILE\u201d could not be opened.", "An error occurred (^ERRORNUMBER)."),
 ]

@@ -131,7 +131,7 @@ class Extraction {
     if (error == noErr)
       error = MovieAudioExtractionGetProperty(extraction_, 'xaud', 'asbd', sizeof format, &format, nullptr);
     // Without a track that is enabled there is nothing to hear.
-    if (error == noErr && format.channelsPerFrame == 0) error = noMovieFound;
+    if (error == noErr && format.channelsPerFrame == 0) error = noTrackAtIndex;
     if (error != noErr) return error;
     if (settings.rate) format.sampleRate = settings.rate;
     if (settings.channels) format.channelsPerFrame = settings.channels;
@@ -212,14 +212,14 @@ OSErr writeSound(const WaveExporter& exporter, Extraction& sound, Movie movie, s
 OSErr exportWave(WaveExporter* exporter, Handle dataRef, OSType type, Movie movie, Track onlyTrack,
                  TimeValue start, TimeValue duration) {
   const Kept<WaveExporter> held(exporter);
-  if (!hasMediaType(movie, onlyTrack, 'soun')) return noMovieFound;
+  if (!hasMediaType(movie, onlyTrack, 'soun')) return noTrackAtIndex;
   Extraction sound;
   OSErr error = checkPlace(dataRef, type);
   if (error == noErr) error = sound.begin(movie, onlyTrack, start, exporter->settings);
   if (error != noErr) return error;
   const double seconds = static_cast<double>(duration) / GetMovieTimeScale(movie);
   const std::int64_t frames = std::llround(seconds * sound.format.sampleRate);
-  if (frames > largestData / sound.format.bytesPerFrame) return dskFulErr;
+  if (frames > largestData / sound.format.bytesPerFrame) return needs64BitPlace;
 
   OwnedInstance output;
   error = OpenADataHandler(dataRef, type, nullptr, 0, nullptr, dataRefCanWrite, output.out());

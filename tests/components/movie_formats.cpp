@@ -80,8 +80,11 @@ TEST_F(MovieFormats, SoundComesBackFromAWaveFile) {
                                  nullptr);
   };
   SetTrackEnabled(track, false);
-  EXPECT_EQ(save(), noMovieFound) << "there is nothing to hear";
+  EXPECT_EQ(save(), noTrackAtIndex) << "there is nothing to hear";
   SetTrackEnabled(track, true);
+  constexpr int hours = 10;
+  InsertEmptyMovieSegment(movie, 0, hours * 3600 * GetMovieTimeScale(movie));
+  EXPECT_EQ(save(), needs64BitPlace) << "such files have up to 4 GB";
   DeleteMovieSegment(movie, 0, GetMovieDuration(movie));
   EXPECT_NE(save(), noErr) << "nor any more";
   EXPECT_EQ(read("out.wav"), before);
