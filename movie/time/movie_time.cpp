@@ -27,14 +27,19 @@ TimeValue currentTime(Movie movie, TimeRecord* time = nullptr) {
   return GetTimeBaseTime_priv((*movie)->timeBase, scaleOf(movie), time);
 }
 
-// Of a clock that counts coarser than the movie, the next moment: the one before would show the picture before.
-TimeRecord onTimeBase(Movie movie, const TimeRecord& time) {
+// In the movie's scale, and in that of a clock that counts coarser. What a scale cannot tell becomes its next moment: the
+// one before would show the picture before.
+TimeRecord onTimeBase(Movie movie, TimeRecord time) {
   const TimeBase base = (*movie)->timeBase;
-  const TimeScale scale = timeBaseScale(base);
-  if (time.scale <= scale || (time.base && time.base != base)) return time;
-  const wide value = convertedToScale(time.value, time.scale, scale);
-  const bool isBefore = convertedToScale(value, scale, time.scale) < time.value;
-  return {isBefore ? value + 1 : value, scale, time.base};
+  if (time.scale == 0 || (time.base && time.base != base)) return time;
+  const auto convert = [&](TimeScale scale) {
+    const wide value = convertedToScale(time.value, time.scale, scale);
+    const bool isBefore = convertedToScale(value, scale, time.scale) < time.value;
+    time = {isBefore ? value + 1 : value, scale, time.base};
+  };
+  convert(scaleOf(movie));
+  if (time.scale > timeBaseScale(base)) convert(timeBaseScale(base));
+  return time;
 }
 
 // A movie that stopped behind the picture that was shown last moves on to it.
