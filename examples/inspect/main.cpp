@@ -18,7 +18,8 @@ static void printChapters(Movie movie) {
                      kMRNumberSInt32, &start);
     MRStringGetCString(static_cast<MRStringRef>(MRDictionaryGetValue(chapter, MRLiteral("Name"))), name,
                        sizeof name, encodingUTF8);
-    std::printf("chapter  %s, at %.1f seconds\n", name, double(start) / GetMovieTimeScale(movie));
+    std::printf("chapter  %s, at %.1f seconds\n", easy::printable(name).c_str(),
+                double(start) / GetMovieTimeScale(movie));
   }
 }
 
@@ -28,7 +29,7 @@ int main(int count, char** arguments) {
     const easy::Film movie = easy::open(arguments[1]);
     std::printf("length   %.1f seconds\n", easy::secondsOf(movie));
     for (const auto& [text, language] : easy::Titles(movie).all())
-      std::printf("title    %s %s\n", text.c_str(), language.c_str());
+      std::printf("title    %s %s\n", easy::printable(text).c_str(), easy::printable(language).c_str());
     printChapters(movie);
     for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
       const Track track = GetMovieIndTrack(movie, i);

@@ -5,17 +5,20 @@
 
 static void makeSlides(const std::string& path, const std::string& sound,
                        const std::vector<std::string>& pictures) {
-  constexpr int width = 640, height = 480;
+  constexpr int width = 640, height = 480, seconds = 3;
   easy::NewFilm film(path, width, height);
   for (const std::string& picture : pictures) {
     const easy::Canvas canvas(width, height);
     easy::draw(easy::open(picture), canvas);
-    film.add(canvas, 3);
+    film.add(canvas, seconds);
   }
   film.addSoundOf(easy::open(sound));
   // Who has forgotten the first name would lose what has that of the second one.
   if (!GetMovieIndTrackType(film, 1, 'soun', matchesMediaType))
     throw std::runtime_error("There is no sound in \u201c" + sound + "\u201d.");
+  // A song is longer than its pictures.
+  const TimeValue end = easy::timeIn(GetMovieTimeScale(film), seconds * double(pictures.size()));
+  easy::check(DeleteMovieSegment(film, end, std::max(GetMovieDuration(film) - end, 0)), path);
   film.save();
 }
 

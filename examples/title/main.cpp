@@ -10,6 +10,6 @@ int main(int count, char** arguments) {
       titles.replace(arguments[2]);
       easy::saveInPlace(movie, arguments[1]);
     }
-    for (const easy::Title& title : titles.all()) std::printf("%s\n", title.text.c_str());
+    for (const easy::Title& title : titles.all()) std::printf("%s\n", easy::printable(title.text).c_str());
   });
 }

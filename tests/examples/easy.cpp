@@ -324,9 +324,12 @@ TEST(Easy, FilmsGoToThePictureThatIsMeant) {
                   for (int i = 0; i < count; ++i)
                     easy::addSamples(track, image, std::string(4, char(i)).data(), 4, duration, 1, "");
                   for (int i = 0; i < count; ++i) {
-                    easy::goTo(film, double(i) * seconds / pictures);
-                    easy::draw(film, canvas);
-                    EXPECT_EQ(canvas.row(0)[1], i) << pictures << " at " << scale;
+                    const TimeRecord there{i * seconds, pictures, nullptr};
+                    for (const bool isExact : {false, true}) {
+                      isExact ? SetMovieTime(film, &there) : easy::goTo(film, double(i) * seconds / pictures);
+                      easy::draw(film, canvas);
+                      EXPECT_EQ(canvas.row(0)[1], i) << pictures << " at " << scale << isExact;
+                    }
                   }
                 }
               }
@@ -355,6 +358,25 @@ TEST(Easy, FilmsAreCutBetweenPictures) {
     EXPECT_EQ(std::uint8_t(seen.front()), 4 * first) << rate;
     EXPECT_EQ(std::uint8_t(seen.back()), 4 * (end - 1)) << rate;
   }
+}
+
+TEST(Easy, ChaptersBeginAtTheirTimes) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  std::filesystem::create_directory(scratchFolder() / "files");
+  EXPECT_EQ(easy::run([] {
+              easy::NewFilm film(scratchFolder() / "files/film.mov", 1, 1);
+              film.addFrame('raw ', 1, 1, "ARGB", 4);
+              film.addChapter("Late", 1);
+              film.addChapter("Later", 2.5);
+              film.save();
+            }),
+            0);
+  EXPECT_EQ(ffprobe("film.mov", "chapter=start_time:chapter_tags="),
+            (std::vector<std::string>{"1.000000", "2.500000"}));
+}
+
+TEST(Easy, TextsOfFilmsGiveTheTerminalNoOrders) {
+  EXPECT_EQ(easy::printable("\x1B[2J \xC2\x9B\x31m\x7F \u00A0Größe\tМир\n"), "?[2J ?1m? \u00A0Größe\tМир\n");
 }
 
 TEST(Easy, AddressesMayHaveAnyLetters) {
@@ -393,6 +415,10 @@ TEST(Easy, AnErrorSaysWhatIsWrong) {
               EXPECT_EQ(textOf([&] { easy::savePNG(canvas, missing); }).find(folder), 0u);
               EXPECT_EQ(textOf([&] { easy::NewMovie{missing}; }).find(folder), 0u);
               EXPECT_NE(textOf([&] { easy::save(film, "/"); }).find("already"), std::string::npos);
+              easy::NewMovie made("made.mov");
+              made.save();
+              EXPECT_NE(textOf([&] { made.save(); }).find("is saved already"), std::string::npos);
+              EXPECT_EQ(textOf([] { easy::play(nullptr); }).find("This program"), 0u);
               for (int request = 1, isShort = true; isShort; ++request) {
                 const easy::Error error(memFullErr, "a film whose name needs memory of its own.mov");
                 const MemoryFailure failure(request);

@@ -100,9 +100,18 @@ inline std::string shownName(const std::string& path) {
   return at == path.npos || at < server ? path : path.substr(0, server) + path.substr(at + 1);
 }
 
+// For a terminal, which would obey what else may be in the texts of films and the names of files.
+inline std::string printable(std::string text) {
+  const auto isControl = [](char c) { return (c >= 0 && c < ' ' && c != '\n' && c != '\t') || c == 0x7F; };
+  std::replace_if(text.begin(), text.end(), isControl, '?');
+  for (std::size_t at = 0; (at = text.find('\xC2', at)) != text.npos; ++at)  // UTF-8 has more, of two bytes
+    if (at + 1 < text.size() && text[at + 1] < '\xA0') text.replace(at, 2, "?");
+  return text;
+}
+
 // What went wrong, and what can be done, as users read it.
 inline std::string textOf(const Error& error) {
-  const std::string name = shownName(error.file);
+  const std::string name = error.file.empty() ? "the movie" : shownName(error.file);
   if (error.number == ioErr && isAddress(error.file))
     return "The server did not send \u201c" + name + "\u201d as it should. Try again later.";
   if (error.number == permErr && isAddress(error.file))
@@ -134,6 +143,7 @@ inline std::string textOf(const Error& error) {
     for (std::size_t at = 0; (at = text.find(mark, at)) != text.npos; at += meaning.size())
       text.replace(at, mark.size(), meaning);
   }
+  if (text[0] >= 'a' && text[0] <= 'z') text[0] -= 'a' - 'A';  // as in "this program"
   return why.empty() ? text : text + " " + why;
 }
 
@@ -158,7 +168,7 @@ int run(Work work) {
     result = 0;
   } catch (const std::exception& error) {
     std::fflush(stdout);
-    std::fprintf(stderr, "%s\n", error.what());
+    std::fprintf(stderr, "%s\n", printable(error.what()).c_str());
   }
   ExitMovies();
   return result;

@@ -39,6 +39,7 @@ class Film {
     if (movie_) DisposeMovie(movie_);
   }
   operator Movie() const { return movie_; }
+  operator Word() const { return Movie{movie_}; }  // for calls to components
 
  private:
   Movie movie_;
@@ -118,7 +119,7 @@ inline void tellWhatIsMissing(Movie movie, const std::string& path) {
                                ? textOf({status, path})
                                : "\u201c" + shownName(path) + "\u201d needs a decoder for " + formats + ".";
   static thread_local std::string told;  // a view finds it too
-  if (std::exchange(told, text) != text) std::fprintf(stderr, "%s\n", text.c_str());
+  if (std::exchange(told, text) != text) std::fprintf(stderr, "%s\n", printable(text).c_str());
 }
 
 // Opens a movie, or anything else that an importer knows. What of it is missing is told on standard error.
@@ -293,6 +294,7 @@ inline void play(Movie movie) {
   check(OpenADefaultComponent('play', 0, controller.out()));
   MCSetMovie(controller, movie, nullptr, Point{});
   Fixed rate = GetMoviePreferredRate(movie);
+  check(GetMoviesError());  // there may be no movie
   if (rate == 0) rate = 0x10000;
   for (MCDoAction(controller, controllerPrerollAndPlay, rate); rate != 0;) {
     MCIdle(controller);

@@ -13,12 +13,14 @@
 
 namespace easy {
 
-// What is added follows what is there; sound begins at the start.
+// What is added follows what is there; sound begins at the start, and what of it is longer than the
+// pictures is heard without any: DeleteMovieSegment takes it away.
 class NewFilm {
  public:
   NewFilm(const std::string& path, int width, int height)
       : movie_(path), pictures_(newTrack('vide', width, height, timeScale)) {}
   operator Movie() const { return movie_; }
+  operator Word() const { return Movie{movie_}; }  // for calls to components
 
   void add(const Canvas& canvas, double seconds) {
     std::string data;
@@ -115,6 +117,7 @@ class NewFilm {
       const TimeValue next = i + 1 < chapters_.size() ? chapters_[i + 1].start : end;
       addText(track, {}, chapters_[i].name, next - chapters_[i].start, movie_.path());
     }
+    SetTrackOffset(track, chapters_.front().start);
     SetTrackEnabled(track, false);
     check(AddTrackReference(pictures_, track, 'chap', nullptr));
   }

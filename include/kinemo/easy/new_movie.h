@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <stdexcept>
 #include <string>
 #include <utility>
 
@@ -111,9 +112,12 @@ class NewMovie {
   NewMovie(const NewMovie&) = delete;
   NewMovie& operator=(const NewMovie&) = delete;
   operator Movie() const { return movie_; }
+  operator Word() const { return Movie{movie_}; }  // for calls to components
   const std::string& path() const { return path_; }
 
   void save() {
+    if (!storage_)
+      throw std::runtime_error("\u201c" + path_ + "\u201d is saved already. Open it to change it further.");
     if (place_.replacesDataOf(movie_)) {
       // It takes that data along, which would go with the older film.
       easy::save(movie_, path_);
