@@ -54,10 +54,7 @@ OSErr takeEdits(Track track, const EditListHead& head, std::size_t room) {
     *next++ = {static_cast<TimeValue>(duration), mediaTimeOf(edit), edit.mediaRate};
   }
   // Nothing plays there, so nobody is to find it.
-  if (next - trackEdits(track) > 1 && next[-1].trackDuration == 0 && next[-1].mediaTime >= 0) {
-    --next;
-    (*track)->edits.versionFlags |= hasEditWithoutLength;
-  }
+  if (next - trackEdits(track) > 1 && next[-1].trackDuration == 0 && next[-1].mediaTime >= 0) --next;
   (*track)->edits.count = static_cast<std::int32_t>(next - trackEdits(track));
   return noErr;
 }
@@ -80,18 +77,25 @@ OSErr readEditList(PublicMovieReadState* state, Word refCon) {
   return noErr;
 }
 
+// Some programs stop halfway where several edits play, unless one without a length lies behind them, which plays nothing.
+// Behind a title it would take that one's length.
+bool needsEditWithoutLength(std::span<const TrackEditEntry> edits, Media media) {
+  const OSType type = media ? (*media)->mediaType : 0;
+  return (type == 'vide' || type == 'soun') &&
+         std::ranges::count_if(edits, [](const TrackEditEntry& edit) { return edit.mediaTime >= 0; }) > 1;
+}
+
 OSErr PutEditListAtom_priv(PublicMovieWriteState* state, Track track) {
   const TrackEditEntry* const first = trackEdits(track);
   std::vector<TrackEditEntry> edits(first, first + (*track)->edits.count);
   if (edits.empty()) return noErr;
   const Media media = (*track)->media;
-  if ((*track)->edits.versionFlags & hasEditWithoutLength && edits.size() > 1 && media)
+  if (needsEditWithoutLength(edits, media))
     edits.push_back({0, (*media)->displayEndTime + wellBehindEnd * (*media)->timeScale, fixedOne});
   const bool areLong =
       std::ranges::any_of(edits, [](const TrackEditEntry& edit) { return edit.mediaTime > INT32_MAX; });
   return putAtom(state, 'elst', [&] {
-    const std::uint32_t versionFlags =
-        ((*track)->edits.versionFlags & allFlags) | (areLong ? longVersion : 0);
+    const std::uint32_t versionFlags = (*track)->edits.versionFlags | (areLong ? longVersion : 0);
     OSErr error = putRecord(state, EditListHead{versionFlags, static_cast<std::uint32_t>(edits.size())});
     for (const TrackEditEntry& edit : edits) {
       if (error != noErr) break;

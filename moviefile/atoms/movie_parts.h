@@ -46,9 +46,6 @@ struct MovieReading {
 [[nodiscard]] OSErr PutTrackAtom_priv(PublicMovieWriteState* state, Track track);
 [[nodiscard]] OSErr GetTrackHeaderAtom(PublicMovieReadState* state, Word track);
 [[nodiscard]] OSErr PutTrackHeaderAtom_priv(PublicMovieWriteState* state, Track track);
-// Among the flags of a track's edits: one without a length is stored behind them, which plays nothing. Without it
-// some programs stop halfway where several edits play.
-inline constexpr std::uint32_t hasEditWithoutLength = 1U << 31;
 [[nodiscard]] OSErr GetEditsAtom(PublicMovieReadState* state, Word track);
 [[nodiscard]] OSErr PutEditsAtom_priv(PublicMovieWriteState* state, Track track);
 [[nodiscard]] OSErr GetTrackReferenceAtom(PublicMovieReadState* state, Word track);

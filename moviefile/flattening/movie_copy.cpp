@@ -24,7 +24,6 @@
 #include "movie/track_references.h"
 #include "movie/uncounted_changes.h"
 #include "movie/valid.h"
-#include "moviefile/atoms/movie_parts.h"
 #include "output/audio_summary.h"
 #include "output/channel_layouts.h"
 
@@ -126,10 +125,6 @@ OSErr MovieCopy::copyMedia(const CopySettings& settings) {
     if (error == noErr && one.plan) error = one.plan->finish();
     const OSErr ended = place_ || !media ? OSErr{noErr} : EndMediaEdits_priv(media);
     if (error == noErr) error = ended;
-    // Behind a title it would take that one's length.
-    const OSType type = media ? (*media)->mediaType : 0;
-    if (one.end == INT32_MAX && (type == 'vide' || type == 'soun'))
-      (*one.target)->edits.versionFlags |= hasEditWithoutLength;
     if (one.plan) continue;
     const TimeValue end = (*one.target)->duration;
     consolidateEdits_priv(one.target);

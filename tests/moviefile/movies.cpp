@@ -326,8 +326,8 @@ TEST(StoredMovies, KeepEditsOfMediaThatCountBeyond32Bits) {
   DisposeMovie(movie);
 }
 
-// Others stop halfway without the last one, in which nothing plays.
-TEST(StoredMovies, KeepAnEditWithoutALengthAtTheEnd) {
+// Nothing plays there.
+TEST(StoredMovies, PlayNoEditWithoutALengthAtTheEnd) {
   const Library library;
   const auto edit = [](std::uint32_t duration, std::uint32_t mediaTime) {
     return number(duration) + number(mediaTime) + number(0x10000);
@@ -343,6 +343,5 @@ TEST(StoredMovies, KeepAnEditWithoutALengthAtTheEnd) {
   const Track track = GetMovieIndTrack(movie, 1);
   EXPECT_EQ(GetTrackEditCount(track), 2);
   EXPECT_EQ(GetTrackDuration(track), 500);
-  EXPECT_NE(written(movie).find("elst" + number(0) + number(3)), std::string::npos);
   DisposeMovie(movie);
 }

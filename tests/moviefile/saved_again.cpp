@@ -251,6 +251,24 @@ TEST_F(SavedAgain, AfterEveryKindOfChange) {
   }
 }
 
+// Others stop at a cut unless there is one more edit, without a length.
+TEST_F(SavedAgain, SoThatOthersPlayWhatIsBehindACut) {
+  makeFilm("film.mov");
+  for (const auto& [edits, stored] : {std::pair{1, 1}, {2, 3}}) {
+    Movie movie = open("film.mov");
+    ASSERT_NE(movie, nullptr);
+    EXPECT_EQ(GetTrackEditCount(firstTrack(movie)), 1);
+    EXPECT_EQ(DeleteMovieSegment(movie, frame, edits > 1 ? frame : 0), noErr);
+    EXPECT_EQ(save(movie, "film.mov"), noErr);
+    DisposeMovie(movie);
+    const std::string list = "elst" + bigEndian(0u) + bigEndian(static_cast<std::uint32_t>(stored));
+    EXPECT_NE(::contentsOf(folder_ / "film.mov").find(list), std::string::npos) << edits;
+    movie = open("film.mov");
+    EXPECT_EQ(GetTrackEditCount(firstTrack(movie)), edits);
+    DisposeMovie(movie);
+  }
+}
+
 // Against a string in which the same is done to letters.
 TEST_F(SavedAgain, AfterManyEditsInAnyOrder) {
   makeFilm("film.mov");
