@@ -475,6 +475,22 @@ TEST(FilmsForOthers, PlayClipsOfSeveralSourcesOneAfterTheOther) {
     edit(saved.movie, "gap 3 1");
     ASSERT_EQ(save(saved.movie, inOnePiece, "again.mov"), noErr);
     EXPECT_LT(Elsewhere("again.mov", false).picture(3.5), 8);
+    // Nor are they read as those of the camera that the description is from.
+    const Movie next = NewMovie(newMovieActive);
+    for (const auto& [name, start] : {std::pair{"again.mov", 2}, {"camera.mp4", 0}}) {
+      const MovieIn clip(name);
+      const TimeScale scale = GetMovieTimeScale(clip.movie);
+      ASSERT_EQ(InsertMovieSegment(clip.movie, next, start * scale, scale, GetMovieDuration(next)), noErr);
+    }
+    ASSERT_EQ(save(next, inOnePiece, "next.mov"), noErr);
+    DisposeMovie(next);
+    const MovieIn opened("next.mov");
+    Here kept(opened.movie);
+    Elsewhere shown("next.mov", false);
+    for (Played* const player : {static_cast<Played*>(&kept), static_cast<Played*>(&shown)}) {
+      EXPECT_NEAR(player->picture(0.5), other.darkest + 10, 4);
+      EXPECT_NEAR(player->picture(1.5), camera.darkest + 10, 4);
+    }
   }
   ExitMovies();
 }
