@@ -225,8 +225,7 @@ class SampleReader {
         partialSync_(findList<Big<std::uint32_t>>(stbl, 'stps')),
         chunkRuns_(findList<ChunkRun>(stbl, 'stsc')),
         offsets_(findList<Big<std::uint32_t>>(stbl, 'stco')),
-        longOffsets_(findList<Big<std::int64_t>>(stbl, 'co64')),
-        isTimed_(durations_.samplesLeft() != UINT32_MAX) {
+        longOffsets_(findList<Big<std::int64_t>>(stbl, 'co64')) {
     AtomReader sizes = findFull(stbl, 'stsz');
     commonSize_ = sizes.takeNumber();
     if (commonSize_) {
@@ -240,8 +239,9 @@ class SampleReader {
   // Nobody has more data than this: a stored movie that says so would fill the memory with runs.
   bool isCredible() const { return std::uint64_t{commonSize_} * sampleCount_ <= std::uint64_t{1} << 48; }
 
-  // Afterwards: whether there are none although the tables speak of some.
-  bool hasLostAll() const { return next_ == 1 && (sampleCount_ > 0 || isTimed_); }
+  // Afterwards: whether there are none although the tables speak of some. A film in fragments may begin with times that
+  // belong to the first of them.
+  bool hasLostAll() const { return next_ == 1 && (sampleCount_ > 0 || chunkCount() > 0); }
 
   // Afterwards: whether some of them lie nowhere. Those that never have their turn are none: writers may count a few
   // that they never had.
@@ -349,7 +349,6 @@ class SampleReader {
   std::span<const ChunkRun> chunkRuns_;
   std::span<const Big<std::uint32_t>> offsets_;
   std::span<const Big<std::int64_t>> longOffsets_;  // these count where there are any
-  const bool isTimed_;
   std::uint32_t commonSize_ = 0, sampleCount_ = 0;
   std::span<const Big<std::uint32_t>> sizes_;
   std::uint32_t next_ = 1;

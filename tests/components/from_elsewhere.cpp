@@ -317,6 +317,7 @@ TEST_F(FilmsFromElsewhere, HavePlainSoundWhereTheirPicturesAre) {
                std::string(flags) + " film.mov"));
     const MovieIn film("film.mov");
     ASSERT_TRUE(film.movie) << flags;
+    EXPECT_EQ(GetMovieTrackCount(film.movie), 2) << flags;
     for (std::int32_t i = 1; i <= GetMovieTrackCount(film.movie); ++i) {
       const Track track = GetMovieIndTrack(film.movie, i);
       EXPECT_EQ(GetTrackEditCount(track), 1) << flags;
