@@ -257,6 +257,33 @@ TEST(Easy, WhatAKilledProgramLeftGoesWithTheNextFilm) {
   EXPECT_EQ(secondsIn(folder / "film.mov"), 1);
 }
 
+// Also for a program that does not expect that, and beside an older film.
+TEST(Easy, WhatWasRecordedUntilTheDiskWasFullStays) {
+  std::filesystem::create_directory("full");
+  for (const char* found : {"full/film.mov", "full/film.mov.new"}) {
+    int seconds = 0;
+    EXPECT_EQ(easy::run([&] {
+                easy::NewFilm film("full/film.mov", 1, 1);
+                limitRoom(1'000'000);
+                for (;; ++seconds) film.addFrame('raw ', 1, 1, std::string(50'000, 'A'), 1);
+              }),
+              1);
+    limitRoom(-1);
+    EXPECT_GT(seconds, 5);
+    EXPECT_EQ(secondsIn(found), seconds);
+  }
+  EXPECT_EQ(easy::run([] {
+              easy::NewFilm film("full/again.mov", 1, 1);
+              film.addFrame('raw ', 1, 1, "ARGB", 1);
+              limitRoom(0);
+              EXPECT_NE(textOf([&] { film.save(); }), "");
+              limitRoom(-1);
+              film.save();
+            }),
+            0);
+  EXPECT_EQ(secondsIn("full/again.mov"), 1);
+}
+
 TEST(Easy, ATitleChangesInTheFilmsOwnFile) {
   EXPECT_EQ(easy::run([] {
               easy::NewFilm made("titled.mov", 1, 1);

@@ -48,6 +48,12 @@ class NewFile {
     }
     return false;
   }
+  // It stays as it is, beside the older film if there is one.
+  void keep() {
+    isWhole_ = true;
+    std::error_code ignored;
+    if (made_ != path_) std::filesystem::rename(made_, freeName(path_), ignored);
+  }
   void isWhole() {
     isWhole_ = true;
     if (made_ == path_) return;
@@ -94,7 +100,8 @@ class NewFile {
   bool isWhole_ = false;
 };
 
-// A new movie in a file of its own, where its samples go. Without `save` there is no such file.
+// A new movie in a file of its own, where its samples go. Without `save` there is no such file, unless it was the disk
+// that had no more room: then the file has what was recorded until then.
 class NewMovie {
  public:
   explicit NewMovie(const std::string& path) : path_(path), place_(path), movie_(nullptr) {
@@ -107,7 +114,11 @@ class NewMovie {
     movie_ = Film(movie);
   }
   ~NewMovie() {
-    if (storage_) CloseMovieStorage(storage_);
+    if (!storage_) return;
+    const bool lacksRoom = (lacksRoom_ || GetMoviesError() == dskFulErr) && GetMovieDuration(movie_) > 0;
+    if (lacksRoom) AddMovieToStorage(movie_, storage_);
+    CloseMovieStorage(storage_);
+    if (lacksRoom) place_.keep();
   }
   NewMovie(const NewMovie&) = delete;
   NewMovie& operator=(const NewMovie&) = delete;
@@ -123,7 +134,9 @@ class NewMovie {
       easy::save(movie_, path_);
       return check(CloseMovieStorage(std::exchange(storage_, nullptr)), path_);
     }
-    check(AddMovieToStorage(movie_, storage_), path_);
+    const OSErr error = AddMovieToStorage(movie_, storage_);
+    lacksRoom_ = error == dskFulErr;  // who makes some can save again
+    check(error, path_);
     check(CloseMovieStorage(std::exchange(storage_, nullptr)), path_);
     place_.isWhole();
   }
@@ -133,6 +146,7 @@ class NewMovie {
   NewFile place_;
   ComponentInstance storage_ = nullptr;
   Film movie_;
+  bool lacksRoom_ = false;
 };
 
 }  // namespace easy
