@@ -1,6 +1,7 @@
 // Open data forks.
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -9,6 +10,7 @@
 #include <map>
 #include <utility>
 
+#include "host/disk_size.h"
 #include "host/file_identity.h"
 #include "host/file_moves.h"
 #include "host/files.h"
@@ -132,6 +134,7 @@ class DataFork : public OpenFile {
   const Descriptor file;
   Mutex mutex;  // one reader or writer at a time, so that the mark is where the last one left it
   std::int64_t mark = 0;
+  std::int64_t roomStart = 0, roomEnd = 0;  // what the disk keeps for the fork
 
  private:
   // The system tells of a disk that refused something once, and then takes the file for written.
@@ -318,6 +321,7 @@ OSErr FSSetForkSize(std::int16_t reference, std::uint16_t mode, std::int64_t off
   const Lock lock(fork->mutex);
   std::int64_t size;
   if (const OSErr error = placeIn(*fork, mode, offset, &size)) return error;
+  fork->roomStart = fork->roomEnd = 0;
   if (ftruncate(*fork->file, size) != 0) return errorFromErrno(errno);
   fork->noteChange(size, size);
   return noErr;
@@ -327,7 +331,29 @@ OSErr FSReserveForkRoom(std::int16_t reference, std::int64_t offset, std::int64_
   const auto fork = findFork(reference);
   if (!fork) return errForkNotOpen;
   if (!fork->writable) return permErr;
-  return fallocate(*fork->file, FALLOC_FL_KEEP_SIZE, offset, size) == 0 ? noErr : errorFromErrno(errno);
+  std::int64_t end = 0;
+  if (offset < 0 || size <= 0 || __builtin_add_overflow(offset, size, &end)) return paramErr;
+  const Lock lock(fork->mutex);
+  // What is there already is not asked for again: that takes longer than writing a sample.
+  const bool goesOn = offset >= fork->roomStart && offset <= fork->roomEnd;
+  // Some disks give back only whole pieces, as they were reserved.
+  constexpr std::int64_t piece = 0x20000;
+  for (std::int64_t at = goesOn ? fork->roomEnd : offset, next = 0; at < end; at = next) {
+    next = std::min(end, at + piece - at % piece);
+    if (fallocate(*fork->file, FALLOC_FL_KEEP_SIZE, at, next - at) != 0) return errorFromErrno(errno);
+  }
+  if (!goesOn) fork->roomStart = offset;
+  fork->roomEnd = goesOn ? std::max(end, fork->roomEnd) : end;
+  return noErr;
+}
+
+std::int64_t roomForFork(std::int16_t reference) {
+  const auto fork = findFork(reference);
+  struct statvfs disk;
+  std::int64_t room = 0;
+  // Some folders on servers know nothing of their disk.
+  if (!fork || fstatvfs(*fork->file, &disk) != 0 || disk.f_blocks == 0) return INT64_MAX;
+  return __builtin_mul_overflow(disk.f_bavail, disk.f_frsize, &room) ? INT64_MAX : room;
 }
 
 OSErr FSGetForkPosition(std::int16_t reference, std::int64_t* position) {

@@ -189,16 +189,15 @@ OSErr closeLastAtom(MovieStorage& storage, const FileLayout& layout, OSType type
   return storage.write(start, &head, sizeof head);
 }
 
-OSErr repairEnd(MovieStorage& storage) {
-  FileLayout layout;
-  const OSErr error = readLayout(storage, &layout);
+OSErr repairEnd(MovieStorage& storage, FileLayout* layout) {
+  const OSErr error = readLayout(storage, layout);
   if (error != noErr) return error == eofErr ? OSErr{noMovieFound} : error;
-  if (!isFilmOrData(storage, layout)) return noMovieFound;
-  if (layout.lacksData() || layout.lacksFragments()) return keepPlaceOfMissingData(storage, &layout);
-  if (!layout.isLastOpen || layout.hasStrayBytes) return noErr;
-  const FileAtom& last = layout.atoms.back();
+  if (!isFilmOrData(storage, *layout)) return noMovieFound;
+  if (layout->lacksData() || layout->lacksFragments()) return keepPlaceOfMissingData(storage, layout);
+  if (!layout->isLastOpen || layout->hasStrayBytes) return noErr;
+  const FileAtom& last = layout->atoms.back();
   // Only media data may go on to the end of the file, wherever that comes to lie.
-  return last.isOpen && last.type == 'mdat' ? OSErr{noErr} : closeLastAtom(storage, layout, last.type);
+  return last.isOpen && last.type == 'mdat' ? OSErr{noErr} : closeLastAtom(storage, *layout, last.type);
 }
 
 OSErr closeEnd(MovieStorage& storage) {

@@ -49,8 +49,9 @@ std::int64_t endWithoutPlaceOfMissingData(MovieStorage& storage, const FileLayou
 [[nodiscard]] OSErr closeLastAtom(MovieStorage& storage, const FileLayout& layout, OSType type);
 
 // Makes the end of the file one that something can follow, after a program that was interrupted there. noMovieFound, and
-// nothing is written, for what is neither a film nor data of one: any film can name any file of the user.
-[[nodiscard]] OSErr repairEnd(MovieStorage& storage);
+// nothing is written, for what is neither a film nor data of one: any film can name any file of the user. `layout`: what
+// was there before.
+[[nodiscard]] OSErr repairEnd(MovieStorage& storage, FileLayout* layout);
 
 // The same for an atom of its own: whatever is open there gets the size that it has.
 [[nodiscard]] OSErr closeEnd(MovieStorage& storage);

@@ -131,8 +131,6 @@ class Saving {
     }
     const bool fits = place.has_value();
     error = putAtEnd(false);
-    // A full disk may have room for less, which is needed only until the movie is in its place.
-    if (error == dskFulErr && fits && compress()) error = putAtEnd(false);
     if (error == noErr) error = freeOldMovies(end_);
     // From here on the movie is saved, whatever happens to its better place.
     if (error == noErr && fits && !hidesFragments_) moveFromEnd();
@@ -210,7 +208,13 @@ class Saving {
     return error;
   }
 
+  // A full disk may have room for less.
   OSErr putAtEnd(bool staysWithOthers) {
+    const OSErr error = tryAtEnd(staysWithOthers);
+    return error == dskFulErr && compress() ? tryAtEnd(staysWithOthers) : error;
+  }
+
+  OSErr tryAtEnd(bool staysWithOthers) {
     // Where there is no movie yet, half of one would be found.
     const bool isFirst = layout_.movies().empty();
     OSErr error = writeAtEnd(staysWithOthers, isFirst ? 'free' : 'moov');

@@ -27,6 +27,10 @@ struct OpenFileRecord : KeptRecord {
   RecursiveMutex appending;
   // An atom for media data was begun that no movie atom has closed yet.
   bool mdatStarted GUARDED_BY(appending);
+  // How long the movie is that the file has, and how often something was appended that is not in it.
+  std::int64_t movieSize GUARDED_BY(appending), appendCount GUARDED_BY(appending);
+  // Up to here there was room when a disk was asked that can't reserve any.
+  std::int64_t roomSeen GUARDED_BY(appending);
 
   // What was appended and is not in the file yet: `writeBufferFill` bytes that belong at
   // `writeBufferOffset`. Meanwhile the fork has room for the whole buffer.

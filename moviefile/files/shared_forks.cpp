@@ -4,6 +4,7 @@
 #include <limits>
 #include <utility>
 
+#include "host/disk_size.h"
 #include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/error_numbers.h"
@@ -41,26 +42,66 @@ bool makeBuffer(OpenFileRecord& record) REQUIRES(record.buffering) {
   return false;
 }
 
+// Where there is no room left, what was kept behind the data goes back first.
+OSErr writeAt(std::int16_t reference, std::uint16_t mode, std::int64_t offset, Size count,
+              const void* bytes) {
+  const auto write = [&] { return FSWriteFork(reference, mode, offset, count, bytes, nullptr); };
+  const OSErr error = write();
+  return error == dskFulErr && FSSetForkSize(reference, fromEnd, 0) == noErr ? write() : error;
+}
+
+// All or nothing: half a sample would take the room that the movie needs.
 OSErr writeAtEnd(std::int16_t reference, const char* bytes, Size count, Size* written) {
   Size done = 0;
   const OSErr error = FSWriteFork(reference, fromEnd | notCached, 0, count, bytes, &done);
-  *written += done;
+  if (error == noErr) {
+    *written += done;
+  } else if (done > 0) {
+    FSSetForkSize(reference, fromEnd, -std::int64_t{done});
+  }
   return error;
 }
 
+constexpr std::int64_t roomStep = 0x20000;  // in which the disk is asked for room
+
+// What is kept behind the data for saving: a movie atom grows with each sample, and may be written into the file of
+// resources too. Besides, some disks write no byte in its old place, and give room back only in steps.
+std::int64_t roomForSaving(const OpenFileRecord& record) REQUIRES(record.appending) {
+  constexpr std::int64_t forSample = 96;
+  return 2 * (roomStep + record.movieSize) + record.appendCount * forSample;
+}
+
+// Sees to it that the disk has room for more data, and behind that for saving: who records until the disk is full saves
+// the film then. Without an error the data can wait in memory. After dskFulErr it has no place, after any other it may
+// still have one.
+OSErr keepRoom(std::int16_t reference, OpenFileRecord& record, std::int64_t end, Size count)
+    REQUIRES(record.appending, record.buffering) {
+  const std::int64_t behind = end + count, forSaving = roomForSaving(record);
+  const std::int64_t needed = count + forSaving + roomStep - (behind + forSaving) % roomStep;
+  OSErr error = FSReserveForkRoom(reference, end, needed);
+  if (error == noErr) return noErr;
+  if (error != dskFulErr) {
+    // A disk that reserves none can at least say how much it has.
+    if (behind <= record.roomSeen) return error;
+    if (roomForFork(reference) >= needed + roomStep) {
+      record.roomSeen = behind + roomStep;
+      return error;
+    }
+  }
+  error = flushWriteBuffer(record);
+  if (error != noErr) return error;
+  // The movie comes behind the data. The rest goes back, for all else that saving writes.
+  FSSetForkSize(reference, fromEnd, 0);
+  dropError("what is left there has to do", FSReserveForkRoom(reference, end, (forSaving - roomStep) / 2));
+  return dskFulErr;
+}
+
 // Puts bytes into the buffer and writes it out whenever it is full. What the disk refuses stays there.
-OSErr appendToBuffer(std::int16_t reference, OpenFileRecord& record, const char* bytes, Size count,
-                     Size* written) REQUIRES(record.buffering) {
+OSErr appendToBuffer(OpenFileRecord& record, const char* bytes, Size count, Size* written)
+    REQUIRES(record.buffering) {
   while (count > 0) {
     if (record.writeBufferFill == roomInBuffer(record)) {
       if (const OSErr error = flushWriteBuffer(record)) return error;
-    }
-    if (record.writeBufferFill == 0) {
-      // All of it finds its place now, so that a full disk is noticed before the data is gone.
-      if (FSReserveForkRoom(reference, record.writeBufferOffset, roomInBuffer(record)) != noErr) {
-        dropError("nothing is in it", dropWriteBuffer(record));
-        return writeAtEnd(reference, bytes, count, written);
-      }
     }
     const Size part = std::min(count, static_cast<Size>(roomInBuffer(record) - record.writeBufferFill));
     std::memcpy(*record.writeBuffer + record.writeBufferFill, bytes, static_cast<std::size_t>(part));
@@ -106,6 +147,15 @@ OSErr findEnd(const Kept<OpenFileRecord>& open, std::int16_t reference, std::int
   return FSGetForkSize(reference, end);
 }
 
+// A film in fragments has the rest of its movie in them.
+std::int64_t sizeOfMovie(const FileLayout& layout) {
+  std::int64_t size = 0;
+  for (const FileAtom& atom : layout.atoms) {
+    if (atom.type == 'moov' || atom.type == 'moof') size += atom.size;
+  }
+  return size;
+}
+
 OSErr start(ForkRequest* request, OSErr (*begin)(ForkRequest*), std::int16_t reference, std::uint16_t mode,
             std::int64_t offset, void* buffer, Size count) {
   request->reference = reference;
@@ -120,9 +170,8 @@ OSErr start(ForkRequest* request, OSErr (*begin)(ForkRequest*), std::int16_t ref
 
 OSErr flushWriteBuffer(OpenFileRecord& record) {
   if (!record.writeBuffer || record.writeBufferFill == 0) return noErr;
-  const std::int16_t reference = record.dataWrite.reference;
-  const OSErr error = FSWriteFork(reference, fromStart | notCached, record.writeBufferOffset,
-                                  static_cast<Size>(record.writeBufferFill), *record.writeBuffer, nullptr);
+  const OSErr error = writeAt(record.dataWrite.reference, fromStart | notCached, record.writeBufferOffset,
+                              static_cast<Size>(record.writeBufferFill), *record.writeBuffer);
   if (error != noErr) return error;
   record.writeBufferOffset = bufferEnd(record);
   record.writeBufferFill = 0;
@@ -175,7 +224,7 @@ OSErr DKWrite64_priv(std::int16_t reference, Size count, const void* buffer, std
   if (!request) {
     const HeldEnd held(open);
     const OSErr error = flushBufferOf(open);
-    return error != noErr ? error : FSWriteFork(reference, fromStart, offset, count, buffer, nullptr);
+    return error != noErr ? error : writeAt(reference, fromStart, offset, count, buffer);
   }
   // The completion may use any file, so it runs without a lock.
   if (const OSErr error = flushBufferOf(open)) return error;
@@ -200,9 +249,12 @@ OSErr DKAppend64_priv(std::int16_t reference, Size* count, const void* buffer, s
   if (error != noErr) return error;
   if (!record.mdatStarted) {
     ForkStorage storage(reference);
-    error = repairEnd(storage);
+    FileLayout layout;
+    error = repairEnd(storage, &layout);
     if (error == noErr) error = findEnd(open, reference, &end);
     if (error != noErr) return error;
+    const std::int64_t before = std::exchange(record.movieSize, sizeOfMovie(layout));
+    if (record.movieSize != before) record.appendCount = 0;  // it was saved
   }
   Size ignored = 0;
   if (end == 0) {
@@ -213,12 +265,21 @@ OSErr DKAppend64_priv(std::int16_t reference, Size* count, const void* buffer, s
     record.mdatStarted = true;
   }
   const Lock lock(record.buffering);
-  const bool isBuffered = record.writeBuffer || (!record.writeBehindDisabled && makeBuffer(record));
-  if (isBuffered && record.writeBufferFill == 0) record.writeBufferOffset = end;
+  ++record.appendCount;
+  error = keepRoom(reference, record, end, wanted + Size{sizeof mediaDataStart});
+  if (error == dskFulErr) return error;
+  const bool canWait =
+      error == noErr && !record.writeBehindDisabled && (record.writeBuffer || makeBuffer(record));
+  if (!canWait) {
+    error = flushWriteBuffer(record);
+    if (error != noErr) return error;
+    dropError("nothing is in it", dropWriteBuffer(record));
+  } else if (record.writeBufferFill == 0) {
+    record.writeBufferOffset = end;
+  }
   const auto append = [&](const char* from, Size size, Size* written) {
     record.buffering.isHeld();
-    return isBuffered && record.writeBuffer ? appendToBuffer(reference, record, from, size, written)
-                                            : writeAtEnd(reference, from, size, written);
+    return canWait ? appendToBuffer(record, from, size, written) : writeAtEnd(reference, from, size, written);
   };
   if (!record.mdatStarted) {
     error = append(reinterpret_cast<const char*>(&mediaDataStart), sizeof mediaDataStart, &ignored);

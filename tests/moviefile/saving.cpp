@@ -352,12 +352,14 @@ TEST(SavingOften, GoesOnOnAFullDisk) {
     });
   };
   inNewProcess([] { return std::to_string(create(film, withoutResources, inData, 5000)); });
-  EXPECT_EQ(saved(9000), std::to_string(dskFulErr));
+  EXPECT_EQ(saved(3'000'000), std::to_string(dskFulErr));
   EXPECT_EQ(inNewProcess(look), "a5000 first");
   const auto size = fs::file_size(savingFolder() / film);
   EXPECT_EQ(saved(4000), "0");
   EXPECT_EQ(inNewProcess(look), "b4000 first");
   EXPECT_EQ(fs::file_size(savingFolder() / film), size);
+  EXPECT_EQ(saved(9000), "0") << "where it is compressed there is room";
+  EXPECT_EQ(inNewProcess(look), "b9000 first");
 }
 
 // Another program may have read the first half of the old movie.

@@ -270,8 +270,9 @@ TEST_F(SharedForks, KeepWhatTheDiskRefuses) {
   const std::int16_t writer = open(3);
   append(writer, "first");
   EXPECT_EQ(inNewProcess([&] {
-              failDiskAt(DiskFailure::refuses, 1);
+              limitRoom(48);
               std::string answers = std::to_string(DKFlush(writer));
+              limitRoom(-1);
               answers += ' ' + read(writer, 48, 5) + ' ' + std::to_string(DKFlush(writer));
               return answers + ' ' + read(writer, 48, 5);
             }),

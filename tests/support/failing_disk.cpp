@@ -288,6 +288,11 @@ ssize_t pwrite(int file, const void* bytes, std::size_t count, off_t place) {
       place + static_cast<off_t>(count) > status.st_size + roomLeft) {
     return refuse(ENOSPC);
   }
+  const std::int64_t most = room;
+  if (most >= 0 && place + static_cast<off_t>(count) > most) {
+    if (place >= most) return refuse(ENOSPC);
+    count = static_cast<std::size_t>(most - place);
+  }
   return watchWrite(file, count, place, [=](std::size_t size) { return writeAt(file, bytes, size, place); });
 }
 ssize_t write(int file, const void* bytes, std::size_t count) {
@@ -316,6 +321,9 @@ int fstatvfs(int file, struct statvfs* volume) noexcept {
 }
 int fallocate(int file, int mode, off_t start, off_t size) {
   static auto* const next = real(fallocate, "fallocate64");
+  if (lacking & cannotReserve) return refuse(EOPNOTSUPP);
+  const std::int64_t most = room;
+  if (most >= 0 && start + size > most) return refuse(ENOSPC);
   return watch([=] { return next(file, mode, start, size); });
 }
 int fsync(int file) {

@@ -49,12 +49,13 @@ enum : unsigned {
   cannotChangeMode = 32,
   ownsNothing = 64,    // all files belong to somebody else, as on memory sticks that root has mounted
   knowsNoBirth = 128,  // nor when a file was made; files get new numbers with each call of limitDisk
-  cannotWait = 256     // a flush is refused, since the disk has none
+  cannotWait = 256,    // a flush is refused, since the disk has none
+  cannotReserve = 512  // room for what is written later
 };
 // How many bytes a file grows all the same.
 inline constexpr int roomLeft = 1000;
 void limitDisk(unsigned lacks);
-// How much room a volume says it has, less the file that is asked about.
+// How much room a volume has for each file. -1: as much as there is.
 void limitRoom(std::int64_t bytes);
 
 // With what a process ends that such a failure ends.

@@ -1,0 +1,48 @@
+// What was recorded until the disk was full is saved by the next call.
+#include <gtest/gtest.h>
+
+#include "tests/moviefile/saved_film.h"
+#include "tests/support/failing_disk.h"
+
+TEST(FullDisks, HaveAllThatWasRecorded) {
+  const struct {
+    const char* name;
+    std::size_t sampleSize,
+        noteSize;  // the note makes a long movie, which is there already and is recorded on
+    std::uint32_t flags = withoutResources;
+    std::int16_t id = movieInDataForkResID;
+    unsigned lacks = 0;
+  } cases[] = {
+      {"small samples", 30, 0},
+      {"large samples", 300'000, 0},
+      {"a long movie", 10'000, 500'000},
+      {"resources", 10'000, 500'000, 0, 128},
+      {"a disk that reserves nothing", 3'000, 0, withoutResources, movieInDataForkResID, cannotReserve}};
+  for (const auto& one : cases) {
+    const auto recordUntilFull = [&] {
+      EnterMovies();
+      const FSSpec file = fileNamed("recorded.mov");
+      std::int16_t fork = 0, id = one.id;
+      Movie movie = nullptr;
+      OSErr error =
+          CreateMovieFile(&file, 'test', 0, one.flags | createMovieFileDeleteCurFile, &fork, &movie);
+      if (error == noErr && one.noteSize > 0) {
+        setNote(movie, 'a', one.noteSize);
+        error = record(movie, "first");
+        if (error == noErr) error = AddMovieResource(movie, fork, &id, nullptr);
+      }
+      limitDisk(one.lacks);
+      limitRoom(3 * static_cast<std::int64_t>(one.noteSize) + 1'200'000);
+      for (char letter = 'a'; error == noErr; letter = letter == 'z' ? 'a' : static_cast<char>(letter + 1))
+        error = record(movie, std::string(one.sampleSize, letter));
+      const OSErr saved = one.noteSize > 0 ? UpdateMovieResource(movie, fork, id, nullptr)
+                                           : AddMovieResource(movie, fork, &id, nullptr);
+      const std::string recorded = toldBy(movie);
+      DisposeMovie(movie);
+      CloseMovieFile(fork);
+      return std::to_string(error) + ' ' + std::to_string(saved) + ' ' +
+             (seenIn("recorded.mov") == recorded ? "all is there" : "something is lost");
+    };
+    EXPECT_EQ(inNewProcess(recordUntilFull), std::to_string(dskFulErr) + " 0 all is there") << one.name;
+  }
+}
