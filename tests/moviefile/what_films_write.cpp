@@ -8,7 +8,7 @@
 #include "host/aliases.h"
 #include "host/memory.h"
 #include "kinemo/kinemo.h"
-#include "kinemo/own_plug_ins/movie_parts.h"
+#include "kinemo/movie_parts.h"
 #include "tests/support/bytes.h"
 #include "tests/support/described_image.h"
 #include "tests/support/host_folder.h"
