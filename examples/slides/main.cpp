@@ -12,13 +12,15 @@ static void makeSlides(const std::string& path, const std::string& sound,
     easy::draw(easy::open(picture), canvas);
     film.add(canvas, seconds);
   }
-  film.addSoundOf(easy::open(sound));
+  const easy::Film song = easy::open(sound);
+  // Only what is heard while there are pictures.
+  const TimeValue end = easy::timeIn(GetMovieTimeScale(song), seconds * double(pictures.size()));
+  if (const TimeValue rest = GetMovieDuration(song) - end; rest > 0)
+    easy::check(DeleteMovieSegment(song, end, rest), sound);
+  film.addSoundOf(song);
   // Who has forgotten the first name would lose what has that of the second one.
   if (!GetMovieIndTrackType(film, 1, 'soun', matchesMediaType))
     throw std::runtime_error("There is no sound in \u201c" + sound + "\u201d.");
-  // A song is longer than its pictures.
-  const TimeValue end = easy::timeIn(GetMovieTimeScale(film), seconds * double(pictures.size()));
-  easy::check(DeleteMovieSegment(film, end, std::max(GetMovieDuration(film) - end, 0)), path);
   film.save();
 }
 

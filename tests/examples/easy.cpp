@@ -393,8 +393,8 @@ TEST(Easy, ChaptersBeginAtTheirTimes) {
   EXPECT_EQ(easy::run([] {
               easy::NewFilm film(scratchFolder() / "files/film.mov", 1, 1);
               film.addFrame('raw ', 1, 1, "ARGB", 4);
-              film.addChapter("Late", 1);
               film.addChapter("Later", 2.5);
+              film.addChapter("Late", 1);
               film.save();
             }),
             0);

@@ -111,6 +111,8 @@ class NewFilm {
   }
 
   void addChapterTrack() {
+    std::stable_sort(chapters_.begin(), chapters_.end(),
+                     [](const Chapter& a, const Chapter& b) { return a.start < b.start; });
     const TimeValue end = GetMovieDuration(movie_);
     const Track track = newTrack('text', 0, 0, timeScale);
     for (std::size_t i = 0; i < chapters_.size(); ++i) {
@@ -120,6 +122,7 @@ class NewFilm {
     SetTrackOffset(track, chapters_.front().start);
     SetTrackEnabled(track, false);
     check(AddTrackReference(pictures_, track, 'chap', nullptr));
+    chapters_.clear();  // who had no room may save again
   }
 
   NewMovie movie_;

@@ -26,6 +26,7 @@ class Memory {
   OwnedHandle data_, dataRef_;
 };
 
+// It lies at the movie's top left, until SetTrackMatrix moves it, and over the tracks before it.
 // Without memory the samples go into the file that the movie was made in or opened from, at once.
 inline Track newTrack(Movie movie, OSType type, int width, int height, TimeScale scale,
                       const std::string& path, const Memory* memory = nullptr) {
