@@ -87,8 +87,10 @@ OSErr findOrAddDataRef(ComponentInstance from, std::int16_t index, ComponentInst
       return noErr;
     }
   }
-  if (const OSErr failed = addDataRef(to, dataRef, type, there)) return failed;
-  return dataSourceOf(to, *there) == source ? OSErr{noErr} : readFromSource(to, *there, source);
+  OSErr failed = addDataRef(to, dataRef, type, there);
+  if (failed == noErr && dataSourceOf(to, *there) != source) failed = readFromSource(to, *there, source);
+  if (failed == noErr) shareMarks(from, index, to, *there);
+  return failed;
 }
 
 }  // namespace

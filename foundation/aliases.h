@@ -62,6 +62,11 @@ bool myAliasFilter(const CatalogRecord* candidate, bool* quit, void* context);
 bool lostFileFilter(const CatalogRecord* candidate);
 int suitsAsLostFile(const CatalogRecord* candidate);
 const FormerData& dataOf(AliasSearchContext* lost);
+// Whether the file has the bytes that the media remembers.
+Likeness compareBytes(const AliasSearchContext& lost, const FSSpec& file);
+// The same for a file elsewhere. There bytes that are the same do not prove that it is the clip: short samples, and those of
+// copies that were changed later, are found in several films.
+Likeness compareWithLost(AliasSearchContext* lost, const FSSpec& file);
 // Whether all samples of the media may lie in the file.
 bool isLargeEnough(AliasSearchContext* lost, const FSSpec& file);
 

@@ -7,9 +7,9 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/data_handlers.h"
+#include "kinemo/own_plug_ins/clip_marks.h"
 #include "kinemo/own_plug_ins/data_sources.h"
 #include "kinemo/own_plug_ins/media_copies.h"
-#include "kinemo/own_plug_ins/rendered_anew.h"
 #include "movie/records.h"
 #include "moviefile/files/each_data_ref.h"
 
@@ -43,11 +43,20 @@ bool isOtherData(ComponentInstance media, std::int16_t index) {
   return isOther;
 }
 OSErr openDataOf(ComponentInstance media, std::int16_t index, ComponentInstance* data) {
-  bool isOther = false;
-  MediaGetPrivateInfo(media, mediaDataToCopyIsOther, index, &isOther);
-  if (isOther) return unresolvedDataRef;
+  if (isOtherData(media, index)) return unresolvedDataRef;
   const auto error = static_cast<OSErr>(MediaGetDataHandler(media, index, data));
   return error == noErr ? static_cast<OSErr>(DataHOpenForRead(*data)) : error;
+}
+
+Likeness likenessOfFile(ComponentInstance media, std::int16_t index, Handle alias) {
+  FileLikeness file{alias, Likeness::unknown};
+  MediaGetPrivateInfo(media, mediaFileLikeness, index, &file);
+  return file.answer;
+}
+void shareMarks(ComponentInstance from, std::int16_t index, ComponentInstance to, std::int16_t there) {
+  OwnedHandle marks;
+  if (MediaGetPrivateInfo(from, mediaDataMarks, index, marks.out()) == noErr && Handle{marks})
+    MediaSetPrivateInfo(to, mediaDataMarks, there, Handle{marks});
 }
 
 std::vector<bool> playedDataOf(ComponentInstance media) {
@@ -120,6 +129,11 @@ bool HeldFiles::giveTo(Media media, std::int16_t index) const {
   const ComponentInstance handler = (*media)->handler;
   if (!file || file->source == 0) return false;
   MediaSetPrivateInfo(handler, mediaFileIsNamedBy, index, &file->namedBy);
-  return MediaSetDataRefBlob(handler, index, file->dataRef, file->type) == noErr &&
-         readFromSource(handler, index, file->source) == noErr;
+  OwnedHandle marks;
+  MediaGetPrivateInfo(handler, mediaDataMarks, index, marks.out());
+  const bool isGiven = MediaSetDataRefBlob(handler, index, file->dataRef, file->type) == noErr &&
+                       readFromSource(handler, index, file->source) == noErr;
+  if (Handle{marks})
+    MediaSetPrivateInfo(handler, mediaDataMarks, index, Handle{marks});  // it is the same clip
+  return isGiven;
 }

@@ -8,6 +8,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/media_samples.h"
+#include "movie/sample_table/limited.h"
 
 namespace {
 
@@ -52,7 +53,20 @@ OSErr addRuns(MediaHandler* handler, SampleDescriptionHandle description,
   OSErr error = addDescription(handler, description, &index);
   for (KMSampleTableEntry& run : runs) run.descriptionID = index;
   if (!error) error = handler->samples().add(runs, decodeTime);
-  if (!error) handler->store->samplesChanged();
+  if (error) return error;
+  if (ClipMarks* const marks = handler->data().marks(dataRefIndexOf(description))) {
+    for (const KMSampleTableEntry& run : runs)
+      marks->add(run.dataOffset, limitedSum(run.dataOffset, run.dataSize));
+  }
+  handler->store->samplesChanged();
+  return noErr;
+}
+
+// To data that is there already, and can become another clip's.
+OSErr addReferences(MediaHandler* handler, SampleDescriptionHandle description,
+                    std::vector<KMSampleTableEntry> runs, std::int64_t* decodeTime) {
+  const OSErr error = addRuns(handler, description, std::move(runs), decodeTime);
+  if (error == noErr) handler->data().isOther(dataRefIndexOf(description));
   return error;
 }
 
@@ -117,7 +131,7 @@ OSErr addRecords(MediaHandler* handler, SampleDescriptionHandle description, std
   std::transform(records, records + count, runs.begin(), [](const Record& r) {
     return runOf(r.dataOffset, r.dataSize, r.durationPerSample, r.numberOfSamples, r.flags);
   });
-  return addRuns(handler, description, std::move(runs), time);
+  return addReferences(handler, description, std::move(runs), time);
 }
 
 template <typename Record>
@@ -136,7 +150,7 @@ OSErr addSampleReference(MediaHandler* handler, std::uint32_t offset, Size size,
   const KMSampleTableEntry run =
       runOf(offset, static_cast<std::uint32_t>(size), duration, count, static_cast<std::uint32_t>(flags));
   std::int64_t decodeTime = 0;
-  const OSErr error = addRuns(handler, description, {run}, &decodeTime);
+  const OSErr error = addReferences(handler, description, {run}, &decodeTime);
   if (!error) store(time, decodeTime);
   return error;
 }
@@ -176,7 +190,7 @@ OSErr addSampleTable(MediaHandler* handler, SampleDescriptionHandle description,
     error = converted ? KMSampleTableCopyEntries(converted, 1, count, runs.data())
                       : KMSampleTableCopyEntries(table, first, count, runs.data());
   }
-  if (!error) error = addRuns(handler, description, std::move(runs), time);
+  if (!error) error = addReferences(handler, description, std::move(runs), time);
   if (error) return error;
   store(added, count);
   return index ? addDescription(handler, description, index) : noErr;

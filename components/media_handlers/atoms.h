@@ -3,7 +3,7 @@
 //   minf
 //     vmhd | smhd | gmhd { gmin ... } settings: video, sound, everything else, which may have more of its own
 //     hdlr                            the kind of data handler
-//     dinf { dref }                   data references
+//     dinf { dref dmrk }              data references, and marks in other files
 //     stbl                            samples
 //       stsd                          descriptions
 //       stts ctts cslg                durations, display offsets, and how far these reach
@@ -20,6 +20,7 @@
 #include <string_view>
 
 #include "host/types.h"
+#include "kinemo/own_plug_ins/clip_marks.h"
 
 struct AtomHead {
   Big<std::uint32_t> size;
@@ -51,6 +52,11 @@ inline constexpr std::uint32_t sizeInPackets = 1;
 
 struct ChunkRun {  // in 'stsc': from this chunk on
   Big<std::uint32_t> firstChunk, samplesPerChunk, description;
+};
+
+struct StoredMark {  // in 'dmrk'
+  Big<std::int16_t> dataRef;
+  ClipMark mark;
 };
 
 // Builds atoms into a string of bytes.

@@ -85,8 +85,12 @@ OSErr MediaData::set(std::int16_t index, Handle dataRef, OSType type) {
   Place* found = place(index);
   if (!found) return noSuchDataRef;
   if (!dataRef) return paramErr;
-  const OSErr error = KMSampleTableSetDataRef(table_, std::max<std::int16_t>(index, 1), dataRef, type);
+  OwnedHandle before;
+  OSType typeBefore = 0;
+  OSErr error = get(index, before.out(), &typeBefore, nullptr);
+  if (!error) error = KMSampleTableSetDataRef(table_, std::max<std::int16_t>(index, 1), dataRef, type);
   if (error) return error;
+  if (type != typeBefore || bytesIn(before) != bytesIn(dataRef)) found->marks.forget();
   found->attributes &= ~dataRefWasNotResolved;
   found->copies.reset();
   found->refused.reset();
@@ -136,7 +140,8 @@ bool MediaData::needsCopy(std::int16_t index) {
   const Place& found = *place(index);
   bool leadsThere = true;
   return ComponentInstance{found.handler} && !(found.attributes & dataRefWasNotResolved) && canMove(type) &&
-         DataHCompareDataRef(found.handler, dataRef, &leadsThere) == noErr && !leadsThere && !isOther(index);
+         DataHCompareDataRef(found.handler, dataRef, &leadsThere) == noErr && !leadsThere &&
+         !isOther(index) && !endsBefore(index, found.marks.end());
 }
 
 OSErr MediaData::flush(std::int16_t index) {
@@ -220,17 +225,26 @@ std::int64_t MediaData::storedPlace(std::int16_t index, std::int64_t offset) con
   return next == copies.begin() ? offset : next[-1].place + (offset - next[-1].start);
 }
 
-bool MediaData::isOther(std::int16_t index, RenderedAnew::When when) {
+bool MediaData::isOther(std::int16_t index) {
   Place* const found = place(index);
-  return found && ComponentInstance{found->handler} && !media_.empty() &&
-         found->renderedAnew.isTrueFor(media_.front(), index, found->handler, when);
+  return found && ComponentInstance{found->handler} && found->marks.isOther(found->handler);
+}
+Likeness MediaData::compareWithFile(std::int16_t index, Handle alias) const {
+  const Place* const found = place(index);
+  OwnedInstance file;
+  if (!found || found->marks.all().empty() || openFound(alias, 'alis', file.out()) != noErr)
+    return Likeness::unknown;
+  return found->marks.compareWith(file);
+}
+ClipMarks* MediaData::marks(std::int16_t index) {
+  Place* const found = place(index);
+  return found ? &found->marks : nullptr;
 }
 
 bool MediaData::isMissing(std::int16_t index) {
   Place* const found = place(index);
   if (!found) return false;
-  return found->isMissing =
-             found->attributes & dataRefWasNotResolved || isOther(index, RenderedAnew::nowAndThen);
+  return found->isMissing = found->attributes & dataRefWasNotResolved || isOther(index);
 }
 bool MediaData::wasAnyMissing() const { return std::ranges::any_of(places_, &Place::isMissing); }
 
@@ -316,7 +330,7 @@ void MediaData::serve(Place& place, ComponentInstance instance) {
   place.isRead = false;
   place.arrived = 0;
   place.missedAt = -1;
-  place.renderedAnew = {};
+  place.marks.lookAgain();
   place.missesFilm = false;
   place.isMissing = place.attributes & dataRefWasNotResolved;
 }
@@ -389,7 +403,7 @@ OSErr MediaData::read(std::int16_t index, std::int64_t offset, void* bytes, std:
   if (const OSErr error = readableHandler(index, &instance)) return error;
   const ComponentResult result = readData(instance, offset, bytes, size);
   // What was read is the film's only if nobody had written it anew by then.
-  if (result != noErr || !isOther(index, RenderedAnew::nowAndThen)) return static_cast<OSErr>(result);
+  if (result != noErr || !isOther(index)) return static_cast<OSErr>(result);
   place(index)->missesFilm = true;
   return unresolvedDataRef;
 }
@@ -422,7 +436,7 @@ OSErr MediaData::availability(std::int16_t index, std::int64_t offset, std::int6
 int MediaData::timesGrown() {
   for (const std::int16_t index : upTo(count())) {
     Place& each = *place(index);
-    if (!each.missesFilm || isOther(index, RenderedAnew::nowAndThen)) continue;
+    if (!each.missesFilm || isOther(index)) continue;
     each.missesFilm = false;
     ++timesGrown_;
   }

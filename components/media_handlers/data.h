@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "clip_marks.h"
 #include "host/components.h"
 #include "host/file_identity.h"
 #include "host/files.h"
@@ -12,7 +13,6 @@
 #include "kinemo/own_plug_ins/named_files.h"
 #include "kinemo/own_plug_ins/refused_data.h"
 #include "kinemo/types.h"
-#include "rendered_anew.h"
 
 // The file that a data reference leads to; false when it is none.
 bool findFile(Handle dataRef, OSType type, FSRef* file);
@@ -63,13 +63,15 @@ class MediaData {
   // Where what lies at an offset is stored: in the copy, if that counts now.
   std::int64_t storedPlace(std::int16_t index, std::int64_t offset) const;
 
-  // Whether another program has rendered another film into the file: nothing is read there any more. Whoever plays need
-  // not know at once.
-  bool isOther(std::int16_t index, RenderedAnew::When when = RenderedAnew::atOnce);
+  // Whether another clip lies there now, of which nothing is read: see kinemo/own_plug_ins/clip_marks.h.
+  bool isOther(std::int16_t index);
   // The one answer to whether the film's data is there: it was found, and is still the same.
   bool isMissing(std::int16_t index);
   // Whether any was missing when it was asked last. Looks into no file.
   bool wasAnyMissing() const;
+  Likeness compareWithFile(std::int16_t index, Handle alias) const;
+  // NULL for a place that there is not.
+  ClipMarks* marks(std::int16_t index);
 
   // Files that are there stay the media's, also when they are renamed before anything is read, and so does memory that
   // goes with its last reader.
@@ -115,7 +117,7 @@ class MediaData {
     OwnedHandle refused;  // the data reference that the film had
     OSType refusedType = 0;
     FileIdentity film;
-    RenderedAnew renderedAnew;
+    ClipMarks marks;
     bool isMissing = false;   // as it was found last
     bool missesFilm = false;  // something was wanted while another one lay there
   };

@@ -9,9 +9,9 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/media_data.h"
+#include "kinemo/own_plug_ins/clip_marks.h"
 #include "kinemo/own_plug_ins/damaged_tables.h"
 #include "kinemo/own_plug_ins/media_copies.h"
-#include "kinemo/own_plug_ins/rendered_anew.h"
 #include "played_data.h"
 #include "shared/whole_call.h"
 
@@ -75,6 +75,10 @@ OSErr setPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Wor
       return second ? handler->data().setNamedBy(index, *second.to<const FileNamedBy*>()) : OSErr{paramErr};
     case mediaDataIsFlushed:
       return handler->data().flush(index);
+    case mediaDataMarks:
+      if (ClipMarks* const marks = handler->data().marks(index))
+        marks->set(rowsIn<const ClipMark>(second.to<Handle>()));
+      return noErr;
     case mediaLosesSamples:
       handler->samples().keepTables({}, true);
       return noErr;
@@ -95,8 +99,14 @@ OSErr getPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Wor
     *second.to<bool*>() = handler->data().needsCopy(index);
   } else if (what == mediaDataIsOther) {
     *second.to<bool*>() = handler->data().isOther(index);
-  } else if (what == mediaDataToCopyIsOther) {
-    *second.to<bool*>() = handler->data().isOther(index, RenderedAnew::waiting);
+  } else if (what == mediaFileLikeness) {
+    auto* const file = second.to<FileLikeness*>();
+    file->answer = handler->data().compareWithFile(index, file->alias);
+  } else if (what == mediaDataMarks) {
+    const ClipMarks* const marks = handler->data().marks(index);
+    if (!marks) return noSuchDataRef;
+    return QRMemPtrToHand(marks->all().data(), second.to<Handle*>(),
+                          static_cast<Size>(marks->all().size() * sizeof(ClipMark)));
   } else if (what == mediaDataIsPlayed) {
     *second.to<std::vector<bool>*>() = playedData(handler);
   } else if (what == mediaLosesSamples) {

@@ -1,5 +1,6 @@
 // Reads the media information atom.
 #include <algorithm>
+#include <map>
 #include <span>
 #include <utility>
 #include <vector>
@@ -125,6 +126,16 @@ OSErr tellWhoNamedFiles(MediaHandler* handler, const std::vector<std::int16_t>& 
   return noErr;
 }
 
+// The others get new ones.
+void readMarks(std::string_view minf, MediaData& data, const std::vector<std::int16_t>& indices) {
+  std::map<std::int16_t, std::vector<ClipMark>> marks;
+  for (const StoredMark& one : findList<StoredMark>(find(minf, 'dinf'), 'dmrk')) {
+    const std::size_t place = one.dataRef - std::size_t{1};
+    if (place < indices.size()) marks[indices[place]].push_back(one.mark);
+  }
+  for (const auto& [index, all] : marks) data.marks(index)->set(all);
+}
+
 // Where a damaged movie has lost the names of its data, that mostly lies in the movie's own file.
 OSErr referToOwnFile(MediaData& data) {
   const OwnedHandle noName(QRMemNewHandle(0));
@@ -215,8 +226,10 @@ class Numbers {
 
 class SampleReader {
  public:
-  SampleReader(std::string_view stbl, Samples& samples, const std::vector<std::int32_t>& descriptions)
+  SampleReader(std::string_view stbl, Samples& samples, MediaData& data,
+               const std::vector<std::int32_t>& descriptions)
       : samples_(samples),
+        data_(data),
         descriptions_(descriptions),
         durations_(findList<CountedValue>(stbl, 'stts'), 1),
         displayOffsets_(findList<CountedValue>(stbl, 'ctts'), 0),
@@ -276,7 +289,9 @@ class SampleReader {
     if (description != std::exchange(lastDescription_, description)) {
       packet_ = commonSize_ == sizeInPackets ? samples_.packetOf(description) : std::nullopt;
       if (packet_ && packet_->samples == 1) packet_.reset();
+      marks_ = data_.marks(samples_.dataRefOf(description));
     }
+    const std::int64_t start = offset;
     const bool isInPackets = packet_ && packet_->sizeOf(left) <= UINT32_MAX;
     while (left > 0) {
       std::uint32_t syncRun = UINT32_MAX, partialRun = 0;
@@ -304,6 +319,7 @@ class SampleReader {
       next_ += count;
       left -= count;
     }
+    if (marks_) marks_->add(start, offset);
   }
 
   static bool haveEqualSizes(const KMSampleTableEntry& a, const KMSampleTableEntry& b) {
@@ -340,6 +356,8 @@ class SampleReader {
   }
 
   Samples& samples_;
+  MediaData& data_;
+  ClipMarks* marks_ = nullptr;  // of the data that the last description uses
   const std::vector<std::int32_t>& descriptions_;
   std::int32_t lastDescription_ = 0;
   std::optional<Packet> packet_;  // of the last description, where the sizes follow from it
@@ -405,7 +423,7 @@ OSErr readSamples(std::string_view minf, MediaHandler* handler, const std::vecto
   std::vector<std::int32_t> descriptions;
   OSErr error = readDescriptions(stbl, samples.table(), dataRefs, &descriptions);
   if (error) return error;
-  SampleReader reader(stbl, samples, descriptions);
+  SampleReader reader(stbl, samples, handler->data(), descriptions);
   error = reader.isCredible() ? reader.read() : badAtom;
   // A media that looks empty would be saved so, and nobody can decode samples without a description.
   const bool isLost = samples.count() > 0
@@ -451,6 +469,7 @@ OSErr getMediaInfo(MediaHandler* handler, PublicMovieReadState* state, Media med
   if (!error) error = readDataRefs(minf, handler->data(), &dataRefs);
   if (!error) error = readSamples(minf, handler, dataRefs);
   if (!error) error = tellWhoNamedFiles(handler, dataRefs);
+  if (!error) readMarks(minf, handler->data(), dataRefs);
   if (!error && dataRefs.empty() && handler->samples().count() > 0) error = referToOwnFile(handler->data());
   if (error) return error;
   state->offset += size;

@@ -99,9 +99,17 @@ void putReference(AtomBuilder& out, const StoredReference& one, const PublicMovi
   });
 }
 
+void putMarks(MediaData& data, std::int16_t index, std::vector<StoredMark>* marks) {
+  data.isOther(index);  // which looks at what is new
+  for (const ClipMark& mark : data.marks(index)->all()) {
+    if (mark.all != 0) marks->push_back({index, mark});
+  }
+}
+
 OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState& movie) {
   OSErr error = noErr;
   OSType firstType = 0;
+  std::vector<StoredMark> marks;
   dropError("no type without a reference", data.get(1, nullptr, &firstType, nullptr));
   FSRef file;
   const bool isInFile = findFile(movie.dataRef, movie.dataRefType, &file);
@@ -124,10 +132,13 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
         const bool isFound = !(one.attributes & dataRefWasNotResolved);
         if (isInFile && !one.isOwnFile && one.type == 'alis' && isFound)
           addWayFrom(file, one.dataRef, !data.isOther(i));
+        // Nobody else can write another clip into the film's own file, and it still be the film.
+        if (!one.isOwnFile && one.type != 'hndl') putMarks(data, i, &marks);
         if (one.type == 'hndl' && !one.isOwnFile && !data.isStoredByName(i)) data.keepInMemory(i);
         putReference(out, one, movie);
       }
     });
+    if (!marks.empty()) out.listAtom('dmrk', marks);
   });
   return error;
 }

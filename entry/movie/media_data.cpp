@@ -1,9 +1,7 @@
 #include "kinemo/media_data.h"
 
 #include "entry/enter.h"
-#include "kinemo/own_plug_ins/rendered_anew.h"
 #include "movie/media_data.h"
-#include "moviefile/former_data.h"
 
 OSErr GetMediaDataRefCount(Media media, std::int16_t* count) {
   return enter(GetMediaDataRefCount_priv, media, count);
@@ -26,9 +24,6 @@ OSErr SetMediaDefaultDataRefIndex(Media media, std::int16_t index) {
 }
 OSErr BeginMediaEdits(Media media) { return enter(BeginMediaEdits_priv, media); }
 OSErr EndMediaEdits(Media media) { return enter(EndMediaEdits_priv, media); }
-void KMCompareMediaFile(Media media, std::int16_t dataRefIndex, bool* isOther) {
-  return enter(KMCompareMediaFile_priv, media, dataRefIndex, isOther);
-}
 ComponentInstance GetMediaDataHandler(Media media, std::int16_t index) {
   return enter(GetMediaDataHandler_priv, media, index);
 }

@@ -102,8 +102,9 @@ bool isOtherFile(AliasSearchContext* context, const FSRef& file) {
   if (isVeryFile && HasDataOfAlias(context->alias, &file)) return false;
   FSSpec spec;
   if (FSGetCatalogInfo(&file, 0, nullptr, nullptr, &spec, nullptr) != noErr) return false;
-  const FormerData& data = dataOf(context);
-  return (isVeryFile ? compareInPlace(data, spec) : compareWithFormer(data, spec)) == Likeness::other;
+  const Likeness bytes = compareBytes(*context, spec);
+  if (bytes == Likeness::other || (bytes == Likeness::same && isVeryFile)) return bytes == Likeness::other;
+  return compareWithFormer(dataOf(context), spec) == Likeness::other;
 }
 
 bool isSameFile(AliasSearchContext* context, const FSSpec& spec, const FSRef& file) {
@@ -111,7 +112,7 @@ bool isSameFile(AliasSearchContext* context, const FSSpec& spec, const FSRef& fi
   if (IsFileOfAlias(context->alias, &file)) return !isOtherFile(context, file);
   if (dataOf(context).end == 0) return true;
   if (!isLargeEnough(context, spec)) return false;
-  const Likeness likeness = compareWithFormer(dataOf(context), spec);
+  const Likeness likeness = compareWithLost(context, spec);
   return likeness == Likeness::same ||
          (likeness == Likeness::unknown && IsLikeFileOfAlias(context->alias, &file));
 }

@@ -18,6 +18,7 @@
 #include "movie/handles.h"
 #include "movie/records.h"
 #include "moviefile/file_types.h"
+#include "moviefile/held_files.h"
 #include "ui/dialogs.h"
 
 namespace {
@@ -102,7 +103,7 @@ OSErr findInShownFolder(Handle alias, Media media, std::int16_t dataRefIndex, bo
   lost.media = media;
   lost.dataRefIndex = dataRefIndex;
   const bool canBeIt = doesMediaLikeFile_priv(media, dataRefIndex, &file) && isLargeEnough(&lost, file) &&
-                       compareWithFormer(dataOf(&lost), file) != Likeness::other;
+                       compareWithLost(&lost, file) != Likeness::other;
   return canBeIt ? replaceByAliasOf(file, alias, changed) : OSErr{fnfErr};
 }
 
@@ -195,6 +196,17 @@ const FormerData& dataOf(AliasSearchContext* lost) {
   return *lost->data;
 }
 
+Likeness compareBytes(const AliasSearchContext& lost, const FSSpec& file) {
+  OwnedHandle alias;
+  return NewAliasMinimal(&file, alias.out()) == noErr
+             ? likenessOfFile((*lost.media)->handler, lost.dataRefIndex, alias)
+             : Likeness::unknown;
+}
+Likeness compareWithLost(AliasSearchContext* lost, const FSSpec& file) {
+  return compareBytes(*lost, file) == Likeness::other ? Likeness::other
+                                                      : compareWithFormer(dataOf(lost), file);
+}
+
 bool isLargeEnough(AliasSearchContext* lost, const FSSpec& file) {
   const std::uint64_t end = dataOf(lost).end;
   return end == 0 || sizeOfFile(file) >= end;
@@ -210,7 +222,7 @@ int suitsAsLostFile(const CatalogRecord* candidate) {
                        sizeOfFile(*candidate->spec) - end <= end / 8 + 4096;
   const int suits = (hasSize ? 2 : 0) + (EqualString(candidate->name, lost->name, false, true) ? 1 : 0);
   if (suits == 0) return 0;  // so that not all films of the folder are opened
-  const Likeness likeness = compareWithFormer(*lost->data, *candidate->spec);
+  const Likeness likeness = compareWithLost(lost, *candidate->spec);
   return likeness == Likeness::other ? 0 : likeness == Likeness::same ? suits + 4 : suits;
 }
 

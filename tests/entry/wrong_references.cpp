@@ -14,7 +14,6 @@
 #include "kinemo/own_plug_ins/files.h"
 #include "kinemo/own_plug_ins/leaving.h"
 #include "kinemo/movie_parts.h"
-#include "kinemo/own_plug_ins/rendered_anew.h"
 #include "kinemo/own_plug_ins/shown_moments.h"
 
 namespace {

@@ -302,6 +302,61 @@ TEST_F(LostClips, AreOffInOpenProjectsAsLongAsAnotherFilmLiesInTheirFile) {
   DisposeMovie(project);
 }
 
+// Nobody can copy what is not there any more, nor may what was there last go into the project for good.
+TEST_F(LostClips, AreSavedByTheirNamesWhenTheirFileWentAfterItWasRenderedAnew) {
+  const std::string clip = "disk/card/clip.mov", gone = std::to_string(unresolvedDataRef);
+  const struct {
+    const char* name;
+    std::function<void()> happens;
+    bool isBack;
+  } cases[] = {
+      {"deleted", [&] { renderAnew(clip, cat), remove(clip); }, false},
+      {"cut short and deleted", [&] { fs::resize_file(folder_ / clip, 50), remove(clip); }, false},
+      {"the old file came back",
+       [&] { renderAnew(clip, cat), fs::rename(folder_ / "home/kept", folder_ / clip); }, true},
+  };
+  for (const auto& c : cases) {
+    makeFilm(clip, dog);
+    makeProject({clip});
+    copy(clip, "home/kept");
+    const std::string before = plays();
+    Movie project = open("home/project/film.mov");
+    c.happens();
+    saveNew(project);
+    EXPECT_EQ(plays(), c.isBack ? before : "") << c.name;
+    if (!c.isBack) copy("home/kept", clip);
+    EXPECT_EQ(plays(), before) << c.name;
+  }
+}
+
+// It has no movie yet that could be read.
+TEST_F(LostClips, AreThereWhileAnotherProgramRecordsThem) {
+  const std::string clip = "disk/card/clip.mp4";
+  std::ofstream file(folder_ / clip, std::ios::binary);
+  constexpr char head[] =
+      "\0\0\0\x14"
+      "ftypisom\0\0\2\0mp41\0\0\0\0mdat";
+  file.write(head, sizeof head - 1);
+  Movie movie = NewMovie(0);
+  const Track track = NewMovieTrack(movie, 0, 0, 0);
+  const OwnedHandle alias(aliasOf(clip));
+  const Media media = NewTrackMedia(track, 'vide', 600, alias, 'alis');
+  const DescribedImage description;
+  std::string told = "0";
+  for (const std::string frame : {"one", "two, longer", "three"}) {
+    const SampleRefRecord sample{static_cast<std::int64_t>(file.tellp()),
+                                 static_cast<std::uint32_t>(frame.size()), 10, 1, 0};
+    file << frame << std::flush;
+    EXPECT_EQ(AddMediaSampleReferences64(media, description, 1, &sample, nullptr), noErr);
+    told += ' ' + frame;
+    EXPECT_EQ(toldBy(movie), told);
+  }
+  EXPECT_EQ(InsertMediaIntoTrack(track, 0, 0, GetMediaDuration(media), 0x10000), noErr);
+  saveNew(movie);
+  file << "four" << std::flush;  // and then the recorder crashes
+  EXPECT_EQ(plays(), told);
+}
+
 // Both lie in one file for the program that has it open.
 TEST_F(LostClips, ArePlayedBesideWhatTheyWereWhenTheyAreInsertedAgain) {
   const std::string clip = "disk/card/clip.mov";

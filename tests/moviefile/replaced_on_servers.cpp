@@ -287,8 +287,8 @@ TEST_F(ReplacedOnServers, AreNoPartOfMoviesThatReferToEarlierOnes) {
   EXPECT_TRUE(isSavedWhole(MovieIn("old.mov").movie));
   put("k", "\"2\"", 100);  // each time is an edit
   const MovieIn old("old.mov");
+  EXPECT_TRUE(comesTrue([&] { return GetMovieStatus(old.movie, nullptr) == unresolvedDataRef; }));
   EXPECT_FALSE(isSavedWhole(old.movie));
-  EXPECT_EQ(GetMovieStatus(old.movie, nullptr), unresolvedDataRef);
   put("rgb", "\"1\"");
   EXPECT_TRUE(isSavedWhole(MovieIn("old.mov").movie));
 }

@@ -1,0 +1,124 @@
+#include "clip_marks.h"
+
+#include <algorithm>
+#include <limits>
+#include <string_view>
+
+#include "host/lost_files.h"
+#include "kinemo/calls/standard.h"
+#include "kinemo/own_plug_ins/data_sources.h"
+#include "movie/sample_table/limited.h"
+#include "shared/reading_data.h"
+
+namespace {
+
+constexpr std::size_t mostMarks = 4;
+constexpr std::int64_t largestMark = 1024;
+constexpr std::size_t sizeOfBeginning = 8;
+constexpr std::int64_t allOfIt = std::numeric_limits<std::int64_t>::max();
+
+std::uint32_t checksumOf(std::string_view bytes) {
+  std::uint32_t sum = 2'166'136'261;
+  for (const char byte : bytes) sum = (sum ^ static_cast<std::uint8_t>(byte)) * 16'777'619;
+  return std::max(sum, 1u);
+}
+
+// What lies at the place of a mark. The file may end there, or have zeros as room for what is yet to come: a new mark ends
+// before them.
+ClipMark lookAt(ComponentInstance data, ClipMark mark) {
+  char room[largestMark];
+  const auto read = [&](std::size_t size) -> std::string_view {
+    const auto count = static_cast<std::int64_t>(size);
+    return readData(data, mark.start, room, count) == noErr ? std::string_view(room, size) : "";
+  };
+  const std::size_t size = std::min<std::size_t>(mark.size, largestMark);
+  std::string_view bytes = read(size);
+  if (bytes.empty() && size > sizeOfBeginning) bytes = read(sizeOfBeginning);
+  bytes = bytes.substr(0, bytes.find_last_not_of('\0') + 1);
+  if (mark.all == 0 && !bytes.empty()) mark.size = static_cast<std::uint32_t>(bytes.size());
+  const std::size_t few = std::min<std::size_t>(mark.size, sizeOfBeginning);
+  mark.beginning = !bytes.empty() && bytes.size() >= few ? checksumOf(bytes.substr(0, few)) : 0;
+  mark.all = !bytes.empty() && bytes.size() == mark.size ? checksumOf(bytes) : 0;
+  return mark;
+}
+std::vector<ClipMark> lookAt(ComponentInstance data, const std::vector<ClipMark>& marks, std::int64_t here) {
+  std::vector<ClipMark> there;
+  for (const ClipMark& mark : marks)
+    there.push_back(mark.start <= here - mark.size ? lookAt(data, mark)
+                                                   : ClipMark{mark.start, mark.size, 0, 0});
+  return there;
+}
+
+Likeness compare(const std::vector<ClipMark>& marks, const std::vector<ClipMark>& there) {
+  const auto differ = [](std::uint32_t a, std::uint32_t b) { return a != 0 && b != 0 && a != b; };
+  Likeness likeness = Likeness::unknown;
+  for (std::size_t i = 0; i < marks.size(); ++i) {
+    if (differ(marks[i].beginning, there[i].beginning) || differ(marks[i].all, there[i].all))
+      return Likeness::other;
+    if (marks[i].all != 0 && there[i].all != 0) likeness = Likeness::same;
+  }
+  return likeness;
+}
+
+// How many bytes can be read without asking a server, and what changes with the bytes. Data in memory has neither.
+struct Bytes {
+  std::int64_t here;
+  std::uint64_t change;
+};
+std::optional<Bytes> bytesOf(ComponentInstance data) {
+  std::int32_t source = 0;
+  const ComponentResult result =
+      KMGetComponentProperty(data, 'dhlr', dataHandlerSource, sizeof source, &source, nullptr);
+  if (result != noErr || source <= 0) return std::nullopt;
+  if (source <= INT16_MAX) return Bytes{allOfIt, ChangeOfOpenFile(static_cast<std::int16_t>(source))};
+  std::int64_t arrived = 0;
+  if (getArrivedDataSize(data, &arrived) != noErr) return std::nullopt;
+  return Bytes{arrived, static_cast<std::uint64_t>(arrived)};
+}
+
+}  // namespace
+
+// Each lies about twice as far behind the first as the one before it, so that a recording needs few of them however long it
+// gets. The last ones stay.
+void ClipMarks::add(std::int64_t start, std::int64_t end) {
+  end_ = std::max(end_, end);
+  while (start < end) {
+    if (!marks_.empty()) {
+      const std::int64_t last = marks_.back().start;
+      const std::int64_t distance = limitedDifference(last, marks_.front().start);
+      start = std::max(start, limitedSum(last, limitedSum(distance, marks_.back().size)));
+      if (start >= end) return;
+    }
+    if (marks_.size() == mostMarks) marks_.erase(marks_.begin() + 1);
+    marks_.push_back({start, static_cast<std::uint32_t>(std::min(end - start, largestMark)), 0, 0});
+    change_.reset();
+  }
+}
+
+bool ClipMarks::isOther(ComponentInstance data) {
+  const std::optional<Bytes> now = marks_.empty() ? std::nullopt : bytesOf(data);
+  if (!now) return false;
+  if (now->change == change_) return isOther_;
+  change_ = now->change;
+  const std::vector<ClipMark> there = lookAt(data, marks_, now->here);
+  isOther_ = compare(marks_, there) == Likeness::other;
+  for (std::size_t i = 0; !isOther_ && i < marks_.size(); ++i) {
+    if (marks_[i].all == 0 && there[i].all != 0) marks_[i] = there[i];
+  }
+  return isOther_;
+}
+
+Likeness ClipMarks::compareWith(ComponentInstance data) const {
+  return compare(marks_, lookAt(data, marks_, allOfIt));
+}
+
+void ClipMarks::set(std::span<const ClipMark> marks) {
+  marks = marks.first(std::min(marks.size(), mostMarks));
+  marks_.assign(marks.begin(), marks.end());
+  lookAgain();
+}
+
+void ClipMarks::forget() {
+  for (ClipMark& mark : marks_) mark.beginning = mark.all = 0;
+  lookAgain();
+}

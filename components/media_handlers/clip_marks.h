@@ -1,0 +1,34 @@
+// Some bytes of the samples that a media has in a file: see kinemo/own_plug_ins/clip_marks.h.
+#pragma once
+
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "host/components.h"
+#include "kinemo/own_plug_ins/clip_marks.h"
+
+class ClipMarks {
+ public:
+  // Samples come in that lie side by side.
+  void add(std::int64_t start, std::int64_t end);
+  // Of the last sample.
+  std::int64_t end() const { return end_; }
+  // Whether other bytes lie there now. Looks at the file's date whenever it is asked, and into the file when that has
+  // changed. Of what comes from a server, only what is here counts.
+  bool isOther(ComponentInstance data);
+  Likeness compareWith(ComponentInstance data) const;
+
+  const std::vector<ClipMark>& all() const { return marks_; }
+  void set(std::span<const ClipMark> marks);
+  // The media has another clip from now on, with samples at the same places.
+  void forget();
+  // Another handler reads the clip.
+  void lookAgain() { change_.reset(); }
+
+ private:
+  std::vector<ClipMark> marks_;
+  std::int64_t end_ = 0;
+  std::optional<std::uint64_t> change_;  // for which the answer is
+  bool isOther_ = false;
+};

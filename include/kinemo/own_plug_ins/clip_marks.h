@@ -1,0 +1,31 @@
+// A clip is its bytes. Other programs render another film into a clip's file while somebody has it open, or while nobody
+// looks. They also give clips a title, take a track out, or go on recording. So a media remembers some of the bytes that
+// its samples have in each file: where others lie there, the film's clip is missing, and is back when they are.
+//
+// These are for MediaGetPrivateInfo and MediaSetPrivateInfo; `value` is the index of a data reference.
+#pragma once
+
+#include "host/types.h"
+
+// Some bytes of the samples, as they are stored too. A checksum is 0 as long as nobody has seen the bytes.
+struct ClipMark {
+  Big<std::int64_t> start;
+  Big<std::uint32_t> size;
+  Big<std::uint32_t> beginning;  // of the first few, which can be there when the others are not
+  Big<std::uint32_t> all;
+};
+
+// Get: whether others lie there now. `second value` is the address of a bool. What is missing, or has yet to come from a
+// server, tells nothing.
+inline constexpr OSType mediaDataIsOther = 'doth';
+
+// Get: a new handle with all marks. Set: those of a media that has the same clip; the handle stays the caller's.
+inline constexpr OSType mediaDataMarks = 'dmrk';
+
+// Get: whether another file has the bytes.
+inline constexpr OSType mediaFileLikeness = 'flik';
+enum class Likeness { other, unknown, same };
+struct FileLikeness {
+  Handle alias;
+  Likeness answer;
+};
