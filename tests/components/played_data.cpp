@@ -95,7 +95,13 @@ TEST_F(PlayedData, ThatIsMissingLeavesAGap) {
   SetTrackEnabled(pictures, true);
   EXPECT_EQ(GetMoviesError(), noErr);
   EXPECT_EQ(colorAt(project.movie, 3 * second / 2), green);
-  EXPECT_THROW(easy::save(project.movie, pathOf("copy.mov")), easy::Error);
+  std::string named;
+  try {
+    easy::save(project.movie, pathOf("copy.mov"));
+  } catch (const easy::Error& error) {
+    named = error.file;
+  }
+  EXPECT_EQ(named, pathOf("red.mov"));
 }
 
 TEST_F(PlayedData, MayBeMissingWhereItWasCutOut) {
