@@ -8,6 +8,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <set>
 #include <stdexcept>
 #include <string>
 #include <thread>
@@ -153,25 +154,23 @@ struct Source {
   Source(Media media, std::int16_t index) {
     OwnedHandle dataRef;
     OSType type = 0;
-    std::uint32_t attributes = 0;
-    if (GetMediaDataRef(media, index, dataRef.out(), &type, &attributes) != noErr) return;
+    if (GetMediaDataRef(media, index, dataRef.out(), &type, nullptr) != noErr) return;
     const Handle data = dataRef;
     const std::string address(*data, strnlen(*data, static_cast<std::size_t>(GetHandleSize(data))));
     isOnServer = type == 'url ' && address.starts_with("http");
     name = isOnServer ? address : pathOf(dataRef, type);
-    std::error_code ignored;
-    isMissing = !name.empty() && !isOnServer &&
-                (attributes & dataRefWasNotResolved || !std::filesystem::exists(name, ignored));
   }
   std::string name;
-  bool isOnServer = false, isMissing = false;
+  bool isOnServer = false;
 };
 
-// The missing clip that a track plays first; empty when it plays none.
+// The first clip that a track plays and that cannot be read: its file is gone, or has become another one. Empty when there
+// is none.
 inline std::string missingClipOf(Track track) {
   const Media media = GetTrackMedia(track);
-  const OwnedHandle description(NewHandle(0));
+  const OwnedHandle description(NewHandle(0)), data(NewHandle(0));
   const auto format = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
+  std::set<std::int16_t> read;
   for (std::int32_t i = 1; i <= GetTrackEditCount(track); ++i) {
     TimeValue first = -1, length = 0;
     GetTrackEditInfo(track, i, nullptr, nullptr, &first, &length, nullptr);
@@ -181,24 +180,32 @@ inline std::string missingClipOf(Track track) {
       if (GetMediaSample2(media, nullptr, 0, nullptr, time, &time, &duration, nullptr, format, nullptr, 0,
                           &count, nullptr) != noErr)
         break;
-      const Source clip(media, (*format)->dataRefIndex);
-      if (clip.isMissing) return clip.name;
+      const std::int16_t index = (*format)->dataRefIndex;
+      const Source clip(media, index);
+      if (!clip.isOnServer && read.insert(index).second &&
+          GetMediaSample(media, data, 0, nullptr, static_cast<TimeValue>(time), nullptr, nullptr, nullptr,
+                         nullptr, 1, nullptr, nullptr) != noErr)
+        return clip.name;
       time += duration * count;
     }
   }
   return "";
 }
 
+inline std::string missingClipOf(Movie movie) {
+  std::string clip;
+  for (std::int32_t i = 1; clip.empty() && i <= GetMovieTrackCount(movie); ++i)
+    clip = missingClipOf(GetMovieIndTrack(movie, i));
+  return clip;
+}
+
 // Where data lies that could not be read: a clip that is missing, or what comes from a server, or else the file of the
 // movie's first track.
 inline std::string sourceOf(Movie movie) {
-  const std::int32_t tracks = GetMovieTrackCount(movie);
-  for (std::int32_t i = 1; i <= tracks; ++i) {
-    const std::string missing = missingClipOf(GetMovieIndTrack(movie, i));
-    if (!missing.empty()) return missing;
-  }
+  const std::string missing = missingClipOf(movie);
+  if (!missing.empty()) return missing;
   std::string source;
-  for (std::int32_t i = 1; i <= tracks; ++i) {
+  for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
     const Media media = GetTrackMedia(GetMovieIndTrack(movie, i));
     std::int16_t count = 0;
     if (GetMediaDataRefCount(media, &count) != noErr) continue;
@@ -222,13 +229,13 @@ inline void save(Movie movie, const std::string& path) {
                                              'KNPL', 0, createMovieFileDeleteCurFile));
   const OSErr error = GetMoviesError();
   if (error != noErr && isNew) std::filesystem::remove(path, ignored);
+  const std::string missing = error == unresolvedDataRef || error == fnfErr ? missingClipOf(movie) : "";
+  if (!missing.empty())
+    throw Error{error, missing,
+                "\u201c" + missing + "\u201d was not found, and the film plays a part of it."};
   const std::string source = error == noErr ? "" : sourceOf(movie);
   // No writing ends so, and servers break off more often than disks.
-  if (error == unresolvedDataRef)
-    throw Error{error, source, "\u201c" + source + "\u201d was not found, and the film plays a part of it."};
-  const bool isReading = error == eofErr || error == transferFailed ||
-                         (error == fnfErr && !std::filesystem::exists(source, ignored)) ||
-                         (error == ioErr && isAddress(source));
+  const bool isReading = error == eofErr || error == transferFailed || (error == ioErr && isAddress(source));
   check(error, isReading ? source : path);
 }
 
