@@ -207,14 +207,25 @@ bool draw(MediaHandler* handler, const Picture& sample, const DrawingPlace& wher
 bool takeSample(MediaHandler* handler, ShownSample shown, TimeValue time, bool callerComesAgain) {
   Display& display = handler->display;
   shown.waits = false;
-  PlayedEdit edit{};
-  if (display.rate > 0 && KMGetPlayedEdit(display.track, time, &edit))
-    shown.shownSince = edit.rate < 0 ? INT64_MAX : edit.mediaStart;
+  if (display.rate > 0) shown.shownSince = firstOnTheWay(handler, time);
   // Backwards each picture needs most of those before, and a new one would always be wanted before it is
   // there.
   shown.canComeLater = display.rate > 0 || (display.rate == 0 && callerComesAgain);
   // The next picture mostly has the size of this one, and takes over its memory.
   const OSErr error =
+// The way to a picture begins with its edit, or where somebody sent the movie: what lies before that would race past.
+TimeValue64 firstOnTheWay(MediaHandler* handler, TimeValue time) {
+  const Display& display = handler->display;
+  PlayedEdit edit{};
+  if (!KMGetPlayedEdit(display.track, time, &edit)) return INT64_MIN;
+  if (edit.rate < 0) return INT64_MAX;
+  if (display.sentTo <= edit.start || display.sentTo > time) return edit.mediaStart;
+  const TimeValue64 sentTo = KMGetPlayedMediaTime(&edit, display.sentTo);
+  TimeValue64 appears = 0;
+  STSampleInfo info{};
+  return handler->samples().findShown(sentTo, &info, &appears, nullptr) == noErr ? appears : sentTo;
+}
+
       shown.number == 0 ? OSErr{noErr} : handler->kind->render(handler, shown, &display.picture);
   if (error == dataStillArriving) return false;
   display.sample = display.isDecoding ? handler->decoder.latest() : shown.number;
@@ -418,6 +429,12 @@ OSErr setGraphicsMode(MediaHandler* handler, std::int32_t mode, const RGBColor* 
 }
 
 // --- In a movie with a visual context
+OSErr timeChanged(MediaHandler* handler) {
+  handler->display.sentTo = GetMovieTime(GetTrackMovie(handler->display.track), nullptr);
+  handler->display.lookAgain();
+  return noErr;
+}
+
 
 OSErr setVisualContext(MediaHandler* handler, KMVisualContext context) {
   const OSErr error = handler->display.output.connect(context);
@@ -456,7 +473,7 @@ constexpr ComponentOperation displayCalls[] = {
     {MediaShowSampleSelector, receiveWhole<showSample>},
     {MediaUpdateMovieSelector, drawAgain},
     {MediaEnableSelector, drawAgain},
-    {MediaTimeChangedSelector, lookAgain},
+    {MediaTimeChangedSelector, receiveCall<timeChanged>},
     {MediaRateChangedSelector, receiveCall<rateChanged>},
     {MediaDimensionChangedSelector, receiveCall<dimensionChanged>},
     {MediaClipChangedSelector, receiveCall<clipChanged>},

@@ -35,7 +35,10 @@ OSErr readPixels(MediaHandler* handler, const ImageDescription& image, const Sto
 
 OSErr renderVideo(MediaHandler* handler, const ShownSample& shown, Picture* picture) {
   // Decoding is most of the work. The picture is made when somebody can see it.
-  if (!shown.waits && handler->display.isHidden()) return dataStillArriving;
+  if (!shown.waits && handler->display.isHidden()) {
+    handler->display.sentTo = shown.start;
+    return dataStillArriving;
+  }
   // Whoever decodes asks for the frames in the order in which they are needed. A server that was asked for this one would
   // begin with it.
   StoredSample sample;

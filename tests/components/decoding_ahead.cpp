@@ -116,6 +116,53 @@ TEST_F(DecodingAhead, BeginsBeforeTheClockRuns) {
   for (int i = 0; i < 3; ++i) EXPECT_EQ(film.at(i), CodecAhead::shadeOf(i)) << "at once";
 }
 
+// While a film is late, some of those on the way are seen. Before that place they would race past.
+TEST_F(DecodingAhead, ShowsNothingBeforeThePlaceWhereAFilmIsSent) {
+  CodecAhead::manner = CodecAhead::inOrder;
+  const Seen film;
+  SetMovieRate(film.movie, normalSpeed);
+  film.play(0, 5);
+  constexpr int sentTo = 37;
+  const auto showsAfter = [&](auto isTrue) {
+    return comesTrue([&] {
+      StoppedClock().advance(0.0001);
+      MoviesTask(film.movie, 0);
+      return isTrue();
+    });
+  };
+  CodecAhead::stopsBefore = sentTo - 1;
+  SetMovieTimeValue(film.movie, sentTo * CodecAhead::duration);
+  EXPECT_TRUE(showsAfter([] { return CodecAhead::hasStopped.load(); }));
+  int turns = 0;
+  EXPECT_TRUE(showsAfter([&] { return ++turns == 20; }));
+  EXPECT_EQ(film.shade(), CodecAhead::shadeOf(4));
+  CodecAhead::stopsBefore = -1;
+  CodecAhead::stopsBefore.notify_all();
+  EXPECT_TRUE(showsAfter([&] { return film.shade() >= CodecAhead::shadeOf(sentTo); }));
+}
+
+TEST_F(DecodingAhead, MakesPicturesAsLargeAsTheyAreSeen) {
+  CodecAhead::manner = CodecAhead::inOrder;
+  const Seen film;
+  const Rect whole{0, 0, CodecAhead::height, CodecAhead::width};
+  const Rect half{0, 0, CodecAhead::height / 2, CodecAhead::width / 2};
+  SetMovieBox(film.movie, &half);
+  SetMovieRate(film.movie, normalSpeed);
+  film.play(0, 5);
+  EXPECT_EQ(CodecAhead::size.load(), half);
+  SetMovieBox(film.movie, &whole);
+  film.play(5, 10);
+  EXPECT_EQ(CodecAhead::size.load(), whole);
+  EXPECT_EQ(CodecAhead::worksAhead, 1);
+
+  SetMovieBox(film.movie, &half);
+  film.play(10, 25);
+  SetMovieRate(film.movie, 0);
+  SetMovieBox(film.movie, &whole);
+  EXPECT_EQ(film.at(24), CodecAhead::shadeOf(24));
+  EXPECT_EQ(CodecAhead::worksAhead, 0) << "a smaller picture is still there";
+}
+
 TEST_F(DecodingAhead, TakesAPlaceThatBecomesFree) {
   CodecAhead::manner = CodecAhead::refuses;
   const Seen film;

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <condition_variable>
 #include <cstring>
 #include <deque>
@@ -27,11 +28,17 @@ class CodecAhead {
   enum Manner { inOrder, late, twice, inAnotherOrder, notAll, lacksMemory, refuses };
   inline static Manner manner = inOrder;
   inline static int worksAhead = 0;  // instances
+  // It waits before this frame; -1: before none.
+  inline static std::atomic<int> stopsBefore = -1;
+  inline static std::atomic<bool> hasStopped = false;
+  // That the pictures of these are to have.
+  inline static std::atomic<Rect> size{Rect{}};
 
   static constexpr OSType format = 'ahed';
   static constexpr int pictures = 40, picturesFromKeyFrame = 10, width = 2048, height = 1200;
   static constexpr TimeValue duration = 24;
-  // What a picture is filled with.
+  static constexpr std::size_t rows = 4;  // that are filled, which is enough for a corner
+  // What they are filled with.
   static int shadeOf(int picture) { return 5 * (picture + 1); }
 
   static Component add() {
@@ -96,9 +103,10 @@ class CodecAhead {
       constexpr int isDone = sourceIsDone | destinationIsDone | frameWasDecoded;
       if (!isSeen) return complete(noErr, isDone | frameIsLeftOut);
       Owned<VIPixelBufferRef> buffer;
-      const OSErr error = VIOpenGLBufferPoolCreateOpenGLBuffer(nullptr, buffers, buffer.out());
+      const Rect seen = size;
+      const OSErr error = VIPixelBufferCreate(nullptr, seen.right, seen.bottom, 32, nullptr, buffer.out());
       if (error == noErr)
-        std::memset(VIPixelBufferGetBaseAddress(buffer), shade, VIPixelBufferGetBytesPerRow(buffer));
+        std::memset(VIPixelBufferGetBaseAddress(buffer), shade, rows * VIPixelBufferGetBytesPerRow(buffer));
       complete(error, isDone, buffer);
       if (manner == twice) complete(error, isDone, buffer);
     }
@@ -141,6 +149,10 @@ class CodecAhead {
       if (next.shown < 0) {
         showAllBut(0);
         continue;
+      }
+      if (stopsBefore == next.number) {
+        hasStopped = true;
+        stopsBefore.wait(next.number);
       }
       next.frame.shade = decode(next.number, next.shown);
       Waiting begun = next.frame;
@@ -196,7 +208,7 @@ class CodecAhead {
       const int shade = self->decode(data[0], data[1]);
       if (data[2]) return damagedFrame;
       const PixMap& pixels = parameters->destination;
-      std::memset(pixels.baseAddr, shade, static_cast<std::size_t>(KMGetPixMapPtrRowBytes(&pixels)));
+      std::memset(pixels.baseAddr, shade, rows * static_cast<std::size_t>(KMGetPixMapPtrRowBytes(&pixels)));
       return noErr;
     }
     {
@@ -225,8 +237,12 @@ class CodecAhead {
     for (auto& [shown, each] : waiting) each.second.complete(noErr, dropped);
     return noErr;
   }
-  static OSErr setProperty(CodecAhead* self, OSType propertyClass, OSType property, Size, const void*) {
+  static OSErr setProperty(CodecAhead* self, OSType propertyClass, OSType property, Size, const void* value) {
     if (propertyClass != decodingAhead || manner == refuses) return codecCannotDoIt;
+    if (property == 'size') {
+      size = *static_cast<const Rect*>(value);
+      return noErr;
+    }
     if (property == decodesAhead) {
       self->thread_ = std::thread([self] { self->run(); });
       ++worksAhead;
