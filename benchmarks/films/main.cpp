@@ -241,7 +241,10 @@ void makeFilms() {
   make("tracks.mp4", "-i minute.mp4" + maps + " -c copy");
   const std::string large = "-f lavfi -i testsrc2=size=3840x2160:rate=30 -t 8 -pix_fmt yuv420p -b:v 20M ";
   make("4k-h264.mp4", large + "-c:v libx264 -preset faster");
-  make("4k-h265.mp4", large + "-c:v libx265 -preset ultrafast -x265-params log-level=none");
+  const std::string h265 = large + "-c:v libx265 -preset ultrafast -x265-params log-level=none";
+  make("4k-h265.mp4", h265);
+  make("4k-hlg.mp4",
+       h265 + ":colorprim=bt2020:transfer=arib-std-b67:colormatrix=bt2020nc -pix_fmt yuv420p10le");
 }
 
 }  // namespace
@@ -271,7 +274,7 @@ int main(int count, char** arguments) {
     }
     std::printf("\n%-40s %8s %8s\n", "pictures in 5 s", "seen", "by hand");
     registerDecoder();
-    for (const char* const film : {"4k-h264.mp4", "4k-h265.mp4"})
+    for (const char* const film : {"4k-h264.mp4", "4k-h265.mp4", "4k-hlg.mp4"})
       if (count < 2 || std::strstr(film, arguments[1])) isAllFast = areSeen(film) && isAllFast;
   } catch (const easy::Error& error) {
     std::fprintf(stderr, "%s failed: %d\n", error.file.c_str(), error.number);

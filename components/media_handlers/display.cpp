@@ -173,6 +173,21 @@ bool mayHaveCome(MediaHandler* handler, bool mustDraw) {
          ((mustDraw || standsStill(display)) && display.error == memFullErr);
 }
 
+Rect boundsOf(Track track) {
+  Fixed width = 0, height = 0;
+  GetTrackDimensions(track, &width, &height);
+  return {0, 0, FixRound(height), FixRound(width)};
+}
+
+// So many the place of a picture of that size has, across and down.
+Rect pixelsSeen(const Display& display, const Rect& picture) {
+  const Rect track = boundsOf(display.track);
+  MatrixRecord matrix;
+  RectMatrix(&matrix, &picture, &track);
+  ConcatMatrix(&display.matrix, &matrix);
+  return sizeInPort(display.port, matrix, picture);
+}
+
 // Brings the picture of a sample to where the track is.
 bool draw(MediaHandler* handler, const Picture& sample, const DrawingPlace& where) {
   Display& display = handler->display;
@@ -186,9 +201,7 @@ bool draw(MediaHandler* handler, const Picture& sample, const DrawingPlace& wher
       display.isMixedByMovie ? std::int16_t{copyMode} : static_cast<std::int16_t>(handler->graphicsMode),
       handler->opColor};
   const Rect picture = sample.bounds();
-  Fixed width = 0, height = 0;
-  GetTrackDimensions(display.track, &width, &height);
-  const Rect track{0, 0, FixRound(height), FixRound(width)};
+  const Rect track = boundsOf(display.track);
   if (EmptyRect(&track)) return true;  // texts have a pixel all the same
   if (sample.part) {
     place.matrix = *sample.part;
@@ -202,17 +215,6 @@ bool draw(MediaHandler* handler, const Picture& sample, const DrawingPlace& wher
   return sample.draw(place) == noErr;
 }
 
-// Makes the picture of a sample. False while its data is on its way, it is still being decoded, or nobody can
-// see it: then the last one stays.
-bool takeSample(MediaHandler* handler, ShownSample shown, TimeValue time, bool callerComesAgain) {
-  Display& display = handler->display;
-  shown.waits = false;
-  if (display.rate > 0) shown.shownSince = firstOnTheWay(handler, time);
-  // Backwards each picture needs most of those before, and a new one would always be wanted before it is
-  // there.
-  shown.canComeLater = display.rate > 0 || (display.rate == 0 && callerComesAgain);
-  // The next picture mostly has the size of this one, and takes over its memory.
-  const OSErr error =
 // The way to a picture begins with its edit, or where somebody sent the movie: what lies before that would race past.
 TimeValue64 firstOnTheWay(MediaHandler* handler, TimeValue time) {
   const Display& display = handler->display;
@@ -226,6 +228,17 @@ TimeValue64 firstOnTheWay(MediaHandler* handler, TimeValue time) {
   return handler->samples().findShown(sentTo, &info, &appears, nullptr) == noErr ? appears : sentTo;
 }
 
+// Makes the picture of a sample. False while its data is on its way, it is still being decoded, or nobody can
+// see it: then the last one stays.
+bool takeSample(MediaHandler* handler, ShownSample shown, TimeValue time, bool callerComesAgain) {
+  Display& display = handler->display;
+  shown.waits = false;
+  if (display.rate > 0) shown.shownSince = firstOnTheWay(handler, time);
+  // Backwards each picture needs most of those before, and a new one would always be wanted before it is
+  // there.
+  shown.canComeLater = display.rate > 0 || (display.rate == 0 && callerComesAgain);
+  // The next picture mostly has the size of this one, and takes over its memory.
+  const OSErr error =
       shown.number == 0 ? OSErr{noErr} : handler->kind->render(handler, shown, &display.picture);
   if (error == dataStillArriving) return false;
   display.sample = display.isDecoding ? handler->decoder.latest() : shown.number;
@@ -238,6 +251,17 @@ TimeValue64 firstOnTheWay(MediaHandler* handler, TimeValue time) {
     TrackCompositingChanged(display.track);
   display.frames.frameIsShown();
   return true;
+}
+
+// A film that stands still gets all of its pixels when its window has grown.
+void sharpen(MediaHandler* handler) {
+  Display& display = handler->display;
+  if (!display.picture.isReduced || !standsStill(display)) return;
+  const Rect size = display.picture.bounds();
+  const Rect seen = pixelsSeen(display, size);
+  if (seen.right <= size.right && seen.bottom <= size.bottom) return;
+  handler->decoder.endUpcoming();
+  display.sample = 0;
 }
 
 // Whether others cover all of a text. Its picture is made when it is seen: a film can have thousands of them.
@@ -267,6 +291,7 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
     return noErr;
   }
   if (mayHaveCome(handler, display.isStale || flags & mediaTaskMustDraw)) display.sample = 0;
+  sharpen(handler);
   const bool isOther = shown.number != display.sample || (shown.passed != display.passed && moves(*handler));
   const bool isNew = display.isStale || isOther;
   if (flags & mediaTaskPreflight) {
@@ -404,6 +429,12 @@ OSErr setIdleManager(MediaHandler* handler, KMIdleManager manager) {
   return noErr;
 }
 
+OSErr timeChanged(MediaHandler* handler) {
+  handler->display.sentTo = GetMovieTime(GetTrackMovie(handler->display.track), nullptr);
+  handler->display.lookAgain();
+  return noErr;
+}
+
 ComponentResult lookAgain(ComponentCallBlock*, Word handler) {
   handler.to<MediaHandler*>()->display.lookAgain();
   return noErr;
@@ -429,12 +460,6 @@ OSErr setGraphicsMode(MediaHandler* handler, std::int32_t mode, const RGBColor* 
 }
 
 // --- In a movie with a visual context
-OSErr timeChanged(MediaHandler* handler) {
-  handler->display.sentTo = GetMovieTime(GetTrackMovie(handler->display.track), nullptr);
-  handler->display.lookAgain();
-  return noErr;
-}
-
 
 OSErr setVisualContext(MediaHandler* handler, KMVisualContext context) {
   const OSErr error = handler->display.output.connect(context);
@@ -490,6 +515,19 @@ constexpr ComponentOperation displayCalls[] = {
 };
 
 }  // namespace
+
+Rect neededSize(MediaHandler* handler, const Rect& whole) {
+  Display& display = handler->display;
+  const std::int16_t mode = handler->graphicsMode & ~ditherMode;
+  // Whoever takes the pictures, a part of them or their colours, or shows them elsewhere too, gets them as they are.
+  const bool isOnlyHere = !display.output.context() && !handler->showsCleanAperture && display.port &&
+                          !display.matte.isSet() && !display.videoOutput.isSet() &&
+                          (mode == copyMode || mode == blendMode);
+  if (!isOnlyHere || EmptyRect(&whole)) return whole;
+  const Rect seen = pixelsSeen(display, whole);
+  return {0, 0, std::clamp(seen.bottom, std::int16_t{1}, whole.bottom),
+          std::clamp(seen.right, std::int16_t{1}, whole.right)};
+}
 
 constinit const Operations displayOperations = displayCalls;
 constinit const Operations videoOperations = videoOperationsOnly;

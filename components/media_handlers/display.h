@@ -83,6 +83,9 @@ struct ShownSample {
   // In the media's time: pictures from then on may be shown on the way to this one. What was cut out may not.
   TimeValue64 shownSince = INT64_MIN;
 };
+// How large a picture of the track has to be for where it is seen. One of this size has all that there is.
+Rect neededSize(MediaHandler* handler, const Rect& whole);
+
 enum class Playable { inActiveSegment, everywhere };
 // What the track shows at a time of the movie, from when on and until when.
 ShownSample shownSampleAt(MediaHandler* handler, TimeValue time, Playable where = Playable::inActiveSegment);

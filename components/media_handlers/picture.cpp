@@ -1,6 +1,7 @@
 #include "picture.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <utility>
@@ -258,6 +259,19 @@ bool isOnlyPlaced(const Placement& place) {
          GetMatrixType(&matrix) <= scaleTranslateMatrixType;
 }
 
+Rect sizeInPort(CGrafPtr port, const MatrixRecord& matrix, const Rect& picture) {
+  const PixMapHandle pixels = GetPortPixMap(port);
+  if (!pixels || GetMatrixType(&matrix) > linearTranslateMatrixType) return picture;
+  const int fineness = GetFinePixels(*pixels, nullptr);
+  Rect seen = picture;
+  if (isUpright(matrix, &seen))
+    return finer(Rect{0, 0, cut(seen.bottom - seen.top), cut(seen.right - seen.left)}, fineness);
+  const auto along = [&](int side, double h, double v) {
+    return cut(std::lround(side * fineness * std::hypot(h, v) / 0x10000));
+  };
+  return {0, 0, along(picture.bottom, matrix.c, matrix.d), along(picture.right, matrix.a, matrix.b)};
+}
+
 struct Picture::Parts {
   Picture colors, alpha, scaled, turned, turnedMatte;
 };
@@ -317,7 +331,7 @@ void Picture::clear() {
 void Picture::removePixels() {
   if (world_ && !isBorrowed_) DisposeGWorld(world_);
   world_ = nullptr;
-  ownsPixels_ = isBorrowed_ = false;
+  ownsPixels_ = isBorrowed_ = isReduced = false;
   buffer_.reset();
 }
 

@@ -34,12 +34,17 @@ bool isUpright(const MatrixRecord& matrix, Rect* bounds);
 // Where the port shows the picture, and the rectangle around that; NULL when memory is short.
 OwnedRgn shapeIn(const Placement& place, const Rect& picture, Rect* part);
 
+// How many pixels a picture of that size covers, across and down. Its own size where that cannot be said.
+Rect sizeInPort(CGrafPtr port, const MatrixRecord& matrix, const Rect& picture);
+
 class Picture {
  public:
   // One that covers only a part of its track: from its pixels to the track. It begins with `create`.
   std::optional<MatrixRecord> part;
   // Was mixed with black by its alpha values, and is drawn so, whatever the mode of its track.
   bool isCutOut = false;
+  // Has fewer pixels than the film, since no more were seen where it was to go.
+  bool isReduced = false;
 
   Picture();
   ~Picture();

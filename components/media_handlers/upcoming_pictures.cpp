@@ -57,6 +57,19 @@ OSErr UpcomingPictures::open(Component codec, Handle description) {
                                        options, nullptr, &tracking, session_.out());
 }
 
+Rect UpcomingPictures::wholeSize() const {
+  const ImageDescription& image = **reinterpret_cast<ImageDescriptionHandle>(Handle{description_});
+  return {0, 0, image.height, image.width};
+}
+
+// What the window has no pixels for is much work for nothing.
+void UpcomingPictures::tellSize() {
+  if (!description_) return;
+  const Rect size = neededSize(&handler_, wholeSize());
+  if (std::exchange(size_, size) != size)
+    KMSetComponentProperty(codec_, decodingAhead, 'size', sizeof size, &size);
+}
+
 bool UpcomingPictures::begin(Component codec, std::int64_t keyFrame) {
   OwnedHandle description;
   if (std::exchange(hasFailed_, false)) return false;
@@ -83,6 +96,7 @@ void UpcomingPictures::end() {
   session_.reset();
   codec_.reset();
   description_.reset();
+  size_ = {};
   start_ = next_ = 0;
   const Lock lock(mutex_);
   frames_.clear();
@@ -221,11 +235,13 @@ std::int64_t UpcomingPictures::take(std::int64_t wanted, TimeValue64 since, Pict
   const Samples& samples = handler_.samples();
   const std::int64_t wantedTime = samples.displayTimeOf(wanted);
   std::int64_t taken = 0, time = std::min(since, wantedTime);
+  tellSize();
   Frames over;  // their buffers go under no lock
   {
     const Lock lock(mutex_);
     const auto best = findBest(wanted, since);
     if (best != frames_.end() && picture->show(best->second.buffer) == noErr) {
+      picture->isReduced = picture->bounds() != wholeSize();
       taken = best->second.sample;
       time = samples.displayTimeOf(taken);
     }
@@ -285,6 +301,7 @@ bool UpcomingPictures::takeNow(std::int64_t wanted, Picture* picture) {
 void UpcomingPictures::prepare(std::int64_t sample) {
   using Clock = std::chrono::steady_clock;
   const auto end = Clock::now() + patience;
+  tellSize();
   for (;;) {
     const std::uint32_t known = reports();
     handOverAll(sample, noOther);

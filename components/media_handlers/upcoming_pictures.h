@@ -53,6 +53,8 @@ class UpcomingPictures {
   using Frames = std::map<std::int64_t, Frame>;  // by their order in the session
 
   [[nodiscard]] OSErr open(Component codec, Handle description);
+  Rect wholeSize() const;
+  void tellSize();
   bool hasRoomFor(bool isSeen);
   // False: no more can be handed over now.
   bool handOver(std::int64_t wanted, TimeValue64 since);
@@ -69,6 +71,7 @@ class UpcomingPictures {
   OwnedInstance codec_;
   OwnedHandle description_, data_;
   Owned<ICMDecompressionSessionRef> session_;
+  Rect size_{};                        // that the codec's pictures have from now on
   std::int64_t start_ = 0, next_ = 0;  // samples; 0: nothing was handed over
   std::int64_t number_ = 0;
   bool isFinished_ = false;  // nothing follows what was handed over

@@ -30,6 +30,8 @@ class VideoDecoder {
   [[nodiscard]] OSErr render(const ShownSample& shown, Picture* picture);
   // The sample whose picture was given last, also in place of another one.
   std::int64_t latest() const { return latest_; }
+  // What was made ahead is too small by now.
+  void endUpcoming() { upcoming_.end(); }
   // The film is about to play from a sample on.
   void prepare(std::int64_t sample);
   // The samples are other ones now. New ones behind the last change nothing.

@@ -21,6 +21,7 @@ class VideoOutput {
  public:
   // NULL: none.
   void set(ComponentInstance output) { output_ = output; }
+  bool isSet() const { return output_ != nullptr; }
   // The place there that is like this one in the movie's port: the movie's box is as large as fits, in the
   // middle. Nothing when the device has no port, or has gone. The next call ends the region.
   std::optional<DrawingPlace> placeLike(const DrawingPlace& inMovie, Movie movie);

@@ -99,6 +99,11 @@ void FramesAhead::drop() {
     frame.complete(noErr, sourceIsDone | destinationIsDone | frameWasDropped);
 }
 
+void FramesAhead::setSize(const Rect& size) {
+  const Lock lock(mutex_);
+  size_ = size;
+}
+
 void FramesAhead::run() {
   for (;;) {
     Work next;
@@ -144,8 +149,10 @@ void FramesAhead::decode(const Work& work) {
 
 void FramesAhead::show(const AVFrame& frame) {
   Waiting shown;
+  Rect size;
   {
     const Lock lock(mutex_);
+    size = size_;
     const auto found = waiting_.find(frame.pts);
     if (found == waiting_.end()) return;
     shown = std::move(found->second);
@@ -154,7 +161,9 @@ void FramesAhead::show(const AVFrame& frame) {
   constexpr int isDone = sourceIsDone | destinationIsDone | frameWasDecoded;
   if (!shown.isSeen) return shown.complete(noErr, isDone | frameIsLeftOut);
   Owned<VIPixelBufferRef> buffer;
-  OSErr error = VIOpenGLBufferPoolCreateOpenGLBuffer(nullptr, shown.buffers, buffer.out());
+  const bool isSmaller = !EmptyRect(&size) && (size.right < frame.width || size.bottom < frame.height);
+  OSErr error = isSmaller ? VIPixelBufferCreate(nullptr, size.right, size.bottom, 32, nullptr, buffer.out())
+                          : VIOpenGLBufferPoolCreateOpenGLBuffer(nullptr, shown.buffers, buffer.out());
   if (error == noErr) {
     error = pixels_.draw(frame, frame.width, frame.height,
                          {static_cast<std::uint8_t*>(VIPixelBufferGetBaseAddress(buffer)),

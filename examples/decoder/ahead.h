@@ -26,6 +26,8 @@ class FramesAhead {
   OSErr add(const CodecDecompressParams& frame);
   void finish();
   void drop();
+  // Pictures need no more pixels than these.
+  void setSize(const Rect& size);
 
  private:
   FramesAhead() = default;
@@ -59,5 +61,6 @@ class FramesAhead {
   std::condition_variable hasNews_;
   std::deque<Work> work_ GUARDED_BY(mutex_);
   std::map<std::int64_t, Waiting> waiting_ GUARDED_BY(mutex_);
+  Rect size_ GUARDED_BY(mutex_){};  // empty: the film's own
   bool mustForget_ GUARDED_BY(mutex_) = false, ends_ GUARDED_BY(mutex_) = false;
 };
