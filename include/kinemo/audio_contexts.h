@@ -114,7 +114,11 @@ OSErr KMAudioDeviceContextCreate(MRAllocatorRef allocator, MRStringRef deviceUID
 // Not supported.
 OSErr KMAudioContextCreateForSoundOutputComponent(MRAllocatorRef allocator, ComponentInstance component,
                                                   MRDictionaryRef options, KMAudioContext* context);
-// A context whose sound a client fetches. Rate and layout may be NULL.
+// A context whose sound a client fetches. Rate and layout may be NULL. A movie takes a context of its own below this
+// one: KMAudioContextCreateMovieSubContext comes first, then SetMovieAudioContext (kinemo/movie_sound.h). The message
+// 'supp' of class 'aelp', with getsAudioValue and the element {16, 10, 1, 0}, answers an AudioSupplier
+// (kinemo/audio_engine.h), whose procedure fills the client's buffers while the movie plays. Who only wants the
+// movie's samples has it easier with kinemo/audio_extraction.h.
 OSErr KMAudioOutputProcContextCreate(MRAllocatorRef allocator, const double* sampleRate,
                                      const AudioChannelLayout* layout, std::uint32_t mostFrames,
                                      KMAudioContext* context);

@@ -3,7 +3,7 @@
 // A data reference is a type and a handle whose contents depend on it. For files and addresses the library
 // makes them itself:
 //   'alis'  an alias (host/aliases.h): who opens a movie lets it search for files that were moved or renamed
-//   'url '  the text of a URL in ASCII with a zero behind it
+//   'url '  the text of a URL in ASCII with a zero behind it, which a stored one can lack
 // Whoever gets a data reference or a string from a call owns it, and nothing is handed out after an error.
 // The address for the type may always be NULL. paramErr: a missing argument, or a kind of reference that the
 // question does not apply to; memFullErr also stands for text that is no URL.

@@ -56,7 +56,10 @@ OSErr DeleteMovieFile(const FSSpec* file);
 OSErr DeleteMovieFileUnicode(const FSRef* file);
 OSErr DeleteMovieStorage(Handle dataRef, OSType dataRefType);
 
-// --- Saving. The ID: that of the resource, where 0 chooses one and tells it, or movieInDataForkResID. NULL
+// --- Saving. Only the movie is written. Under another name it goes on using what was added to it, such as titles, from
+// its old file: FlattenMovieDataToDataRef (kinemo/flattening.h) takes all data along.
+//
+// The ID: that of the resource, where 0 chooses one and tells it, or movieInDataForkResID. NULL
 // takes whichever fork is open. A movie that is added once more takes its own place; dupFNErr for the ID of
 // another one. Of several movies in a data fork only the first one opens: to replace it, make the file anew
 // (createMovieFileDeleteCurFile) or update it. resNotFound for a file that only an importer can read.

@@ -27,6 +27,10 @@ void SetMoviePreferredRate(Movie movie, Fixed rate);
 // The rate together with that of what drives the movie.
 Fixed GetMovieEffectiveRate(Movie movie);
 
+// A picture can begin between two moments of the movie's scale, and the moment before shows the picture before. So
+// SetMovieTime takes the next one after a time of another scale, such as {n * 1001, 30000} for picture n. Who works
+// out a TimeValue has to round it up too.
+//
 // The record, which may be NULL, receives all of a time that does not fit into 32 bits.
 TimeValue GetMovieTime(Movie movie, TimeRecord* time);
 void SetMovieTime(Movie movie, const TimeRecord* time);

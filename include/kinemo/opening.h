@@ -5,6 +5,8 @@
 // is none. A server can answer that it has no such data (fnfErr), that it does not give it (permErr), or
 // something else (ioErr); none answers: transferFailed.
 //
+// With newMovieAsyncOK the answer can be dataStillArriving: then call again a little later.
+//
 // A movie opens when the data of some of its tracks is missing; these are disabled, and GetMovieStatus
 // (kinemo/movie_status.h) tells. unresolvedDataRef when none of its data is found. A track that is damaged is
 // missing, and GetMovieStatus answers badMovieAtom; it stays in the file when the movie is saved there.

@@ -70,7 +70,8 @@ OSErr GetTrackEditInfo(Track track, std::int32_t index, TimeValue* start, TimeVa
 Fixed GetTrackEditRate(Track track, TimeValue time);
 Fixed GetTrackEditRate64(Track track, TimeValue64 time);
 
-// What plays at this time of the track, or -1. With an active segment nothing plays outside it.
+// What plays at this time of the track, or -1. With an active segment nothing plays outside it. The first call ends
+// where 31 bits do, after 13 hours of sound at 44.1 kHz; the second one goes on.
 TimeValue TrackTimeToMediaTime(TimeValue time, Track track);
 TimeValue64 TrackTimeToMediaDisplayTime(TimeValue64 time, Track track);
 // Flag 0x1 ignores the active segment.
