@@ -75,6 +75,8 @@ bool areTracksAlike(Track a, Track b, std::uint32_t flags);
 // Whether pictures are seen in the same place and mixed in the same way, and sound is heard as loud and from the same side,
 // whatever their media are.
 bool lookAndSoundAlike(Track a, Track b, std::uint32_t flags);
+// Whether nothing is seen of what lies behind in the place of the other one.
+bool hidesPictures(Track front, Track back);
 
 // --- Snapshots
 

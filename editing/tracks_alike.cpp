@@ -109,6 +109,12 @@ bool areTracksAlike(Track a, Track b, std::uint32_t flags) {
   return lookAndSoundAlike(a, b, flags) && areAlike((*a)->media, (*b)->media);
 }
 
+bool hidesPictures(Track front, Track back) {
+  const TrackType& track = **front;
+  return cornersOf(track) == cornersOf(**back) && !track.space.clipRgn && !track.space.matte &&
+         mixingOf(front).mode == copyMode;
+}
+
 bool lookAndSoundAlike(Track a, Track b, std::uint32_t flags) {
   if (!isValid(a) || !isValid(b)) return false;
   const TrackType &first = **a, &second = **b;

@@ -43,7 +43,7 @@ OSErr MovieCopy::addTracks(Handle dataRef, OSType dataRefType) {
     joinGroupLike(track, made, (*track)->alternateGroup);
     copy.preload = (*track)->preload;
     copies_.push_back(
-        {track, made, MediaCopy((*track)->media, (*made)->media, source_, place_), source.isSeenThrough});
+        {track, made, MediaCopy((*track)->media, (*made)->media, source_, place_), source.gaps});
   }
   return copyReferences();
 }

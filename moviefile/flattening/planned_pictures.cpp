@@ -92,7 +92,8 @@ void PlannedPictures::findGaps() {
 }
 
 // Where other pictures are seen in the gaps nothing plays there. But other programs show the beginning of the media then: a
-// black picture. Else one fills each gap, or the last picture stays where nobody can make a black one.
+// black picture. Else one fills each gap, or the last picture stays where nobody can make a black one and it is not seen
+// with others.
 OSErr PlannedPictures::planGaps() {
   OSErr error = noErr;
   Run black{0, 0, nullptr, OwnedHandle(QRMemNewHandle(0, &error)), false};
@@ -106,7 +107,7 @@ OSErr PlannedPictures::planGaps() {
   black.made = blackLike(description, 1, size);
   if (!isSeenThrough_) {
     longestGap_ = 0;
-    for (std::size_t i = 1; !black.made && i < scenes_.size(); ++i)
+    for (std::size_t i = 1; !black.made && canStay_ && i < scenes_.size(); ++i)
       scenes_[i - 1].edits.back().end = scenes_[i].startInMovie();
   }
   if (!black.made || !isSeenThrough_) return noErr;

@@ -6,12 +6,15 @@
 
 #include "movie/shown_moments.h"
 #include "moviefile/flattening/planned_track.h"
+#include "moviefile/flattening/source_tracks.h"
 
 class PlannedPictures : public PlannedTrack {
  public:
-  // In its gaps other pictures may be seen, which lie behind it. Then these stay.
-  PlannedPictures(Track from, Track to, SampleWriter* writer, TimeValue end, bool isSeenThrough)
-      : PlannedTrack(from, to, writer, end), isSeenThrough_(isSeenThrough || !isWhole()) {}
+  // Where others are seen behind it, its gaps stay.
+  PlannedPictures(Track from, Track to, SampleWriter* writer, TimeValue end, GapShows gaps)
+      : PlannedTrack(from, to, writer, end),
+        isSeenThrough_(gaps == GapShows::othersBehind || !isWhole()),
+        canStay_(gaps == GapShows::nothing) {}
   static bool canPlan(Track track);
   [[nodiscard]] OSErr plan() override;
 
@@ -44,6 +47,7 @@ class PlannedPictures : public PlannedTrack {
   void planDecoding();
 
   const bool isSeenThrough_;
+  const bool canStay_;  // the last picture, in a gap
   std::vector<Scene> scenes_;
   std::map<std::int32_t, std::shared_ptr<const std::string>> blacks_;  // for each description
   TimeValue64 shortestGap_ = 0, longestGap_ = 0;  // between scenes, in the new media; 0: there is none

@@ -3,13 +3,13 @@
 #include <algorithm>
 
 #include "host/counting.h"
-#include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/edits.h"
 #include "movie/records.h"
 #include "movie/shown_moments.h"
 #include "movie/valid.h"
 #include "moviefile/files/storage.h"
+#include "moviefile/held_files.h"
 
 namespace {
 
@@ -17,7 +17,7 @@ std::int64_t sizeOfData(ComponentInstance mediaHandler, std::int16_t index) {
   constexpr std::int64_t unknown = std::int64_t{1} << 40;
   ComponentInstance data = nullptr;
   std::int64_t size = 0;
-  if (MediaGetDataHandler(mediaHandler, index, &data) != noErr || DataHOpenForRead(data) != noErr) return 0;
+  if (openDataOf(mediaHandler, index, &data) != noErr) return 0;
   return HandlerStorage(data).getSize(&size) == noErr ? size : unknown;
 }
 

@@ -68,14 +68,21 @@ std::vector<Stretch> gapsOf(const SourceTrack& source) {
   return gaps;
 }
 
-bool isSeenThrough(const SourceTrack& source, const std::vector<SourceTrack>& all) {
+GapShows findWhatGapsShow(const SourceTrack& source, const std::vector<SourceTrack>& all) {
   const std::vector<Stretch> gaps = gapsOf(source);
-  return !gaps.empty() && std::ranges::any_of(all, [&](const SourceTrack& other) {
-    return std::ranges::any_of(other.parts, [&](Track part) {
-      return (*part)->width > 0 && depthOf(part) < depthOf(source.parts[0]) &&
-             playTogether(gaps, stretchesOf(part));
-    });
-  });
+  GapShows found = GapShows::nothing;
+  if (gaps.empty()) return found;
+  for (const SourceTrack& other : all) {
+    for (const Track part : other.parts) {
+      const bool isBehind = depthOf(part) < depthOf(source.parts[0]);
+      if ((*part)->width == 0 || (!isBehind && hidesPictures(part, source.parts[0])) ||
+          !playTogether(gaps, stretchesOf(part)))
+        continue;
+      if (isBehind) return GapShows::othersBehind;
+      found = GapShows::othersInFront;
+    }
+  }
+  return found;
 }
 
 // Other programs notice another rate or other channels only in packets that tell of them, or in settings beside these.
@@ -137,7 +144,7 @@ OSErr SourceTracks::find(Movie movie, bool onlyEnabled) {
     group(movie, onlyEnabled);
     OSErr error = std::ranges::any_of(all_, holdsEncrypted) ? noCodec : noErr;
     for (SourceTrack& source : all_) {
-      source.isSeenThrough = isSeenThrough(source, all_);
+      source.gaps = findWhatGapsShow(source, all_);
       if (error == noErr && source.parts.size() > 1) error = join(&source);
     }
     return error;
@@ -160,7 +167,7 @@ void SourceTracks::group(Movie movie, bool onlyEnabled) {
     const auto found =
         std::ranges::find_if(all_, [&](const SourceTrack& one) { return canFollow(track, one.parts); });
     if (found == all_.end()) {
-      all_.push_back({{track}, track, false});
+      all_.push_back({{track}, track});
     } else {
       found->parts.push_back(track);
     }

@@ -8,10 +8,17 @@
 #include "kinemo/types.h"
 #include "moviefile/flattening/own_movie.h"
 
+// What is seen where a track with pictures has a gap.
+enum class GapShows {
+  nothing,
+  othersInFront,  // smaller or translucent ones, so that a picture that stayed in the gap would be seen with them
+  othersBehind,
+};
+
 struct SourceTrack {
-  std::vector<Track> parts;    // of the movie, from the first
-  Track track;                 // the only one, or one that plays what all of them do
-  bool isSeenThrough = false;  // in its gaps other pictures are seen, which lie behind it
+  std::vector<Track> parts;  // of the movie, from the first
+  Track track;               // the only one, or one that plays what all of them do
+  GapShows gaps = GapShows::nothing;
 };
 
 class SourceTracks {

@@ -170,7 +170,7 @@ void planAs(TrackCopy& one, More... more) {
 
 OSErr plan(TrackCopy& one) {
   if (!isMedia((*one.target)->media)) return noErr;
-  planAs<PlannedPictures>(one, one.isSeenThrough);
+  planAs<PlannedPictures>(one, one.gaps);
   planAs<PlannedSound>(one);
   planAs<PlannedStretches>(one);
   planAs<PlannedTexts>(one);

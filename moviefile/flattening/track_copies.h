@@ -8,11 +8,12 @@
 #include "editing/media_copy.h"
 #include "kinemo/types.h"
 #include "moviefile/flattening/planned_track.h"
+#include "moviefile/flattening/source_tracks.h"
 
 struct TrackCopy {
   Track source, target;
   MediaCopy copy;
-  bool isSeenThrough = false;                    // see SourceTrack
+  GapShows gaps = GapShows::nothing;
   std::unique_ptr<PlannedTrack> plan = nullptr;  // without one all is copied in one piece, as it is
   TimeValue end = INT32_MAX;                     // of what is copied of this track
   TimeValue start = 0;                           // where the track's media begins

@@ -589,6 +589,31 @@ TEST(FilmsForOthers, ShowEachClipUntilTheNextOneBegins) {
   ExitMovies();
 }
 
+// Nobody here makes a black picture of this codec, and the last one must not stay where it is seen.
+TEST(FilmsForOthers, ShowNothingNewBehindATranslucentClip) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  std::filesystem::create_symlink(DECODER, scratchFolder() / "halden/Components/decoder.so");
+  EnterMovies();
+  ASSERT_TRUE(ffmpeg("-f lavfi -i color=gray:s=32x32:r=10 -t 1 -c:v mpeg4 clip.mov"));
+  const Movie film = NewMovie(newMovieActive);
+  for (const bool isTranslucent : {false, true, false}) {
+    const MovieIn clip("clip.mov");
+    constexpr RGBColor half{0x8000, 0x8000, 0x8000};
+    MediaSetGraphicsMode(GetMediaHandler(GetTrackMedia(GetMovieIndTrack(clip.movie, 1))),
+                         isTranslucent ? blendMode : copyMode, &half);
+    ASSERT_EQ(InsertMovieSegment(clip.movie, film, 0, GetMovieDuration(clip.movie), GetMovieDuration(film)),
+              noErr);
+  }
+  ASSERT_EQ(save(film, inOnePiece, "saved.mov"), noErr);
+  const int light = Here(film).picture(1.5);
+  DisposeMovie(film);
+  const MovieIn saved("saved.mov");
+  Here here(saved.movie);
+  EXPECT_GT(std::abs(light - here.picture(0.5)), 20);
+  EXPECT_NEAR(here.picture(1.5), light, 4);
+  ExitMovies();
+}
+
 // A packet also plays the end of the one before it.
 TEST(FilmsForOthers, EndCompressedSoundWhereAGapBegins) {
   if (!hasFFmpeg()) GTEST_SKIP();
