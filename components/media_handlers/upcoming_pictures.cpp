@@ -72,7 +72,7 @@ void UpcomingPictures::tellSize() {
 
 bool UpcomingPictures::begin(Component codec, std::int64_t keyFrame) {
   OwnedHandle description;
-  if (std::exchange(hasFailed_, false)) return false;
+  if (state_ == State::failed) return false;
   if (copySampleDescription(&handler_, keyFrame, description.out()) != noErr) return false;
   if (session_ && describeSameImages(description_, description)) {
     ICMDecompressionSessionFlush(session_);
@@ -87,7 +87,7 @@ bool UpcomingPictures::begin(Component codec, std::int64_t keyFrame) {
     description_ = std::move(description);
   }
   start_ = next_ = keyFrame;
-  isFinished_ = isStarved_ = false;
+  state_ = State::goesOn;
   return true;
 }
 
@@ -97,17 +97,17 @@ void UpcomingPictures::end() {
   codec_.reset();
   description_.reset();
   size_ = {};
-  start_ = next_ = 0;
+  state_ = State::ended;
   const Lock lock(mutex_);
   frames_.clear();
 }
 
 bool UpcomingPictures::leadTo(std::int64_t sample) const {
-  if (start_ == 0 || hasFailed_) return false;
+  if (state_ == State::ended || state_ == State::failed) return false;
   if (sample >= next_) {
     const Samples& samples = handler_.samples();
     const std::int64_t start = handler_.samples().decodingStart(sample, samples.displayTimeOf(sample));
-    return !isFinished_ && start >= start_ && start <= next_;
+    return state_ != State::finished && start >= start_ && start <= next_;
   }
   const Lock lock(mutex_);
   return std::any_of(frames_.begin(), frames_.end(), [sample](const auto& each) {
@@ -130,7 +130,8 @@ bool UpcomingPictures::hasRoomFor(bool isSeen) {
 }
 
 void UpcomingPictures::finish() {
-  if (!std::exchange(isFinished_, true)) tell(codec_, nothingFollowsFrames);
+  state_ = State::finished;
+  tell(codec_, nothingFollowsFrames);
 }
 
 std::int64_t UpcomingPictures::add(bool isSeen) {
@@ -143,7 +144,7 @@ std::int64_t UpcomingPictures::add(bool isSeen) {
 
 bool UpcomingPictures::handOver(std::int64_t wanted, TimeValue64 since) {
   Samples& samples = handler_.samples();
-  if (isFinished_) return false;
+  if (state_ != State::goesOn && state_ != State::waitsForData) return false;
   if (next_ > samples.count()) {
     finish();
     return false;
@@ -161,10 +162,10 @@ bool UpcomingPictures::handOver(std::int64_t wanted, TimeValue64 since) {
   Handle data = data_.release();
   const OSErr error = readFrame(&handler_, next_, description.out(), &data, false);
   data_.reset(data);
-  isStarved_ = error == dataStillArriving;
-  if (isStarved_ || error == memFullErr) {
+  state_ = error == dataStillArriving ? State::waitsForData : State::goesOn;
+  if (error == dataStillArriving || error == memFullErr) {
     // Who waits for a picture that the codec has must not wait for the film.
-    if (isStarved_ && since == noOther && wanted < next_) finish();
+    if (state_ == State::waitsForData && since == noOther && wanted < next_) finish();
     return false;
   }
   if (error != noErr || QRMemGetHandleSize(data_) == 0) {  // only this picture is missing
@@ -175,8 +176,8 @@ bool UpcomingPictures::handOver(std::int64_t wanted, TimeValue64 since) {
   }
   if (!describeSameImages(description_, description)) {
     // Pictures of the other kind begin with a key frame of their own.
-    hasFailed_ = next_ <= wanted && samples.decodingStart(wanted, wantedTime) <= start_;
     finish();
+    if (next_ <= wanted && samples.decodingStart(wanted, wantedTime) <= start_) state_ = State::failed;
     return false;
   }
   const std::int64_t number = add(isSeen);
@@ -187,7 +188,7 @@ bool UpcomingPictures::handOver(std::int64_t wanted, TimeValue64 since) {
   if (ICMDecompressionSessionDecodeFrame(session_, *Handle{data_},
                                          static_cast<std::size_t>(QRMemGetHandleSize(data_)), nullptr,
                                          &record, Word(number).to<void*>()) != noErr) {
-    hasFailed_ = true;
+    state_ = State::failed;
     return false;
   }
   ++next_;
@@ -305,7 +306,7 @@ void UpcomingPictures::prepare(std::int64_t sample) {
   for (;;) {
     const std::uint32_t known = reports();
     handOverAll(sample, noOther);
-    if (isFinished_ || isStarved_ || hasFailed_) return;
+    if (state_ != State::goesOn) return;
     {
       const Lock lock(mutex_);
       const auto waits = [](const auto& each) { return each.second.buffer.get() != nullptr; };

@@ -37,7 +37,7 @@ class UpcomingPictures {
   // Waits until the pictures from the sample on are there, as many as there is room for, but not for long.
   void prepare(std::int64_t sample);
   // Whether the sample, or one that it builds on, is still on its way from a server.
-  bool waitForData(std::int64_t sample) const { return isStarved_ && next_ <= sample; }
+  bool waitForData(std::int64_t sample) const { return state_ == State::waitsForData && next_ <= sample; }
   // Whether nothing comes of the sample.
   bool lack(std::int64_t sample) const;
 
@@ -51,6 +51,13 @@ class UpcomingPictures {
     Owned<VIPixelBufferRef> buffer;
   };
   using Frames = std::map<std::int64_t, Frame>;  // by their order in the session
+  enum class State {
+    ended,         // no codec has anything of the film
+    goesOn,        // the codec takes frames
+    waitsForData,  // the same, but the next frame is still on its way
+    finished,      // nothing follows what was handed over; its pictures still come
+    failed         // the wanted picture will not come from here
+  };
 
   [[nodiscard]] OSErr open(Component codec, Handle description);
   Rect wholeSize() const;
@@ -71,12 +78,10 @@ class UpcomingPictures {
   OwnedInstance codec_;
   OwnedHandle description_, data_;
   Owned<ICMDecompressionSessionRef> session_;
-  Rect size_{};                        // that the codec's pictures have from now on
-  std::int64_t start_ = 0, next_ = 0;  // samples; 0: nothing was handed over
+  Rect size_{};  // that the codec's pictures have from now on
+  State state_ = State::ended;
+  std::int64_t start_ = 0, next_ = 0;  // samples: the first that was handed over, and the next one
   std::int64_t number_ = 0;
-  bool isFinished_ = false;  // nothing follows what was handed over
-  bool hasFailed_ = false;   // the wanted picture will not come from here
-  bool isStarved_ = false;   // the next frame is still on its way
 
   mutable Mutex mutex_;
   std::condition_variable hasNews_;
