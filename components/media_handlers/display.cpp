@@ -106,8 +106,8 @@ void waitForChange(const MediaHandler& handler, const ShownSample& shown, TimeVa
   if (!display.idleManager) return;
   if (handler.preroll.isWaiting()) return display.lookSoon();
   if (standsStill(display)) {
-    // The file may still be copied, and others may give memory back.
-    if (display.error == eofErr || display.error == memFullErr) {
+    // The file may still be copied, or become the film's again, and others may give memory back.
+    if (display.error == eofErr || display.error == unresolvedDataRef || display.error == memFullErr) {
       KMIdleManagerSetNextIdleTimeDelta(display.idleManager, 1, 1);
     } else {
       KMIdleManagerSetNextIdleTimeNever(display.idleManager);

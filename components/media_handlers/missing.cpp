@@ -213,7 +213,10 @@ OSErr problemOfFiles(MediaHandler* handler, const std::vector<bool>& played) {
 }
 
 OSErr getStatus(MediaHandler* handler, std::int32_t* status) {
-  OSErr problem = handler->display.mayHaveCodecNow() ? OSErr{noErr} : handler->display.error;
+  const Display& display = handler->display;
+  // Data can have come back since.
+  const bool isOver = display.mayHaveCodecNow() || display.error == unresolvedDataRef;
+  OSErr problem = isOver ? OSErr{noErr} : display.error;
   const std::vector<bool> played = playedData(handler);
   if (problem == noErr) problem = problemOfServers(handler, played);
   if (findPlayedData(handler) != FoundData::all) {

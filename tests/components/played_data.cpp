@@ -2,6 +2,7 @@
 #include <array>
 #include <string_view>
 
+#include "host/testing/clock.h"
 #include "kinemo/easy.h"
 #include "tests/editing/files.h"
 #include "tests/support/extracted_sound.h"
@@ -66,13 +67,16 @@ struct PlayedData : testing::Test {
   }
 };
 
+Color colorIn(const easy::Canvas& canvas) {
+  const char* const pixel = canvas.row(size / 2) + 4 * (size / 2);
+  return {std::uint8_t(pixel[1]), std::uint8_t(pixel[2]), std::uint8_t(pixel[3])};
+}
 Color colorAt(Movie movie, TimeValue time) {
   const easy::Canvas canvas(size, size);
   SetMovieActive(movie, true);
   SetMovieTimeValue(movie, time);
   easy::draw(movie, canvas);
-  const char* const pixel = canvas.row(size / 2) + 4 * (size / 2);
-  return {std::uint8_t(pixel[1]), std::uint8_t(pixel[2]), std::uint8_t(pixel[3])};
+  return colorIn(canvas);
 }
 float levelAt(Movie movie, TimeValue time) { return extractSound(movie, time, 1)[0]; }
 
@@ -102,6 +106,32 @@ TEST_F(PlayedData, ThatIsMissingLeavesAGap) {
     named = error.file;
   }
   EXPECT_EQ(named, pathOf("red.mov"));
+}
+
+TEST_F(PlayedData, ThatIsBackIsSeenAgain) {
+  makeProject();
+  const std::string red = read("red.mov");
+  auto putIntoRed =
+      [date = std::filesystem::last_write_time(pathOf("red.mov"))](const std::string& film) mutable {
+        write("red.mov", film);
+        std::filesystem::last_write_time(pathOf("red.mov"), date += std::chrono::seconds(1));
+      };
+  StoppedClock clock;
+  const MovieIn project("project.mov");
+  const easy::Canvas canvas(size, size);
+  EXPECT_EQ(colorAt(project.movie, 3 * second / 2), green);
+  putIntoRed(read("green.mov").substr(0, red.size() / 2));
+  EXPECT_EQ(colorAt(project.movie, second / 2), blue);
+  EXPECT_EQ(GetMovieStatus(project.movie, nullptr), unresolvedDataRef);
+  SetMovieGWorld(project.movie, canvas.world(), nullptr);
+  putIntoRed(red);
+  EXPECT_EQ(GetMovieStatus(project.movie, nullptr), noErr);
+  for (int i = 0; i < 3; ++i) {
+    clock.advance(1);
+    MoviesTask(project.movie, 0);
+  }
+  EXPECT_EQ(colorIn(canvas), ::red);
+  SetMovieGWorld(project.movie, nullptr, nullptr);
 }
 
 TEST_F(PlayedData, MayBeMissingWhereItWasCutOut) {
