@@ -7,6 +7,8 @@
 #include <kinemo/easy.h>
 #include <kinemo/movie_parts.h>
 
+#include <system_error>
+
 struct Exporter {
   MovieProgressUPP progress = nullptr;
   Word refCon;
@@ -96,6 +98,8 @@ OSErr exportMovie(const Exporter* exporter, Handle dataRef, OSType type, Movie m
     return noErr;
   } catch (const easy::Error& error) {
     return error.number;
+  } catch (const std::system_error&) {  // no more threads
+    return memFullErr;
   }
 }
 

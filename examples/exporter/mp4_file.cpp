@@ -107,10 +107,15 @@ void MP4File::begin() { check(avformat_write_header(file_.get(), nullptr)); }
 
 // --- Pictures and sound
 
+FramePointer MP4File::newFrame() const {
+  FramePointer frame(av_frame_alloc());
+  if (!frame) check(AVERROR(ENOMEM));
+  return frame;
+}
+
 void MP4File::write(const Pictures& picture, TimeValue time) {
   // The pixels stay where they are.
-  const FramePointer from(av_frame_alloc());
-  if (!from) check(AVERROR(ENOMEM));
+  const FramePointer from = newFrame();
   from->format = AV_PIX_FMT_ARGB;
   from->width = std::min(picture.width(), pictures_.encoder->width);
   from->height = std::min(picture.height(), pictures_.encoder->height);
@@ -119,44 +124,54 @@ void MP4File::write(const Pictures& picture, TimeValue time) {
   const auto keep = [](void*, std::uint8_t*) {};
   from->buf[0] = av_buffer_create(from->data[0], static_cast<std::size_t>(from->linesize[0]) * from->height,
                                   keep, nullptr, AV_BUFFER_FLAG_READONLY);
-  AVFrame* const frame = pictures_.frame.get();
-  av_frame_unref(frame);  // the encoder may still have the one before
-  check(sws_scale_frame(scaler_.get(), frame, from.get()));
+  FramePointer frame = newFrame();
+  check(sws_scale_frame(scaler_.get(), frame.get(), from.get()));
   frame->pts = time;
-  encode(pictures_, frame);
+  encode(&pictures_, std::move(frame));
 }
 
 void MP4File::write(const float* samples, int count) {
-  AVFrame* const frame = sound_.frame.get();
-  av_frame_unref(frame);
+  FramePointer frame = newFrame();
   frame->format = sound_.encoder->sample_fmt;
   frame->nb_samples = count;
   check(av_channel_layout_copy(&frame->ch_layout, &sound_.encoder->ch_layout));
-  check(av_frame_get_buffer(frame, 0));
+  check(av_frame_get_buffer(frame.get(), 0));
   for (int i = 0; i < 2 * count; ++i) reinterpret_cast<float*>(frame->data[i % 2])[i / 2] = samples[i];
   frame->pts = samples_;
   samples_ += count;
-  encode(sound_, frame);
+  encode(&sound_, std::move(frame));
 }
 
 // Without a frame the encoder gives what it still has.
-void MP4File::encode(const Track& track, const AVFrame* frame) {
-  check(avcodec_send_frame(track.encoder.get(), frame));
+void MP4File::encode(Track* track, FramePointer frame) {
+  writePackets(track);
+  track->encoding =
+      std::async(std::launch::async, [encoder = track->encoder.get(), frame = std::move(frame)] {
+        return avcodec_send_frame(encoder, frame.get());
+      });
+}
+
+void MP4File::writePackets(Track* track) {
+  if (!track->encoding.valid()) return;
+  check(track->encoding.get());
   AVPacket* const packet = packet_.get();
   for (;;) {
-    const int result = avcodec_receive_packet(track.encoder.get(), packet);
+    const int result = avcodec_receive_packet(track->encoder.get(), packet);
     if (result == AVERROR(EAGAIN) || result == AVERROR_EOF) return;
     check(result);
-    packet->stream_index = track.stream->index;
-    if (&track == &pictures_) packet->duration = end_ - packet->pts;  // only that of the last one counts
-    av_packet_rescale_ts(packet, track.encoder->time_base, track.stream->time_base);
+    packet->stream_index = track->stream->index;
+    if (track == &pictures_) packet->duration = end_ - packet->pts;  // only that of the last one counts
+    av_packet_rescale_ts(packet, track->encoder->time_base, track->stream->time_base);
     check(av_interleaved_write_frame(file_.get(), packet));
   }
 }
 
 void MP4File::finish() {
-  for (const Track* track : {&pictures_, &sound_})
-    if (track->encoder) encode(*track, nullptr);
+  for (Track* const track : {&pictures_, &sound_}) {
+    if (!track->encoder) continue;
+    encode(track, nullptr);
+    writePackets(track);
+  }
   check(av_write_trailer(file_.get()));
   avio_flush(file_->pb);
   check(file_->pb->error);

@@ -1,6 +1,7 @@
 // An MP4 file with one track of pictures (H.264) and one of sound (AAC), which all players know.
 #pragma once
 
+#include <future>
 #include <memory>
 
 #include "exporter.h"
@@ -47,12 +48,14 @@ class MP4File {
  private:
   struct Track {
     std::unique_ptr<AVCodecContext, Free<avcodec_free_context>> encoder;
-    FramePointer frame{av_frame_alloc()};
     AVStream* stream = nullptr;
+    std::future<int> encoding;  // of the last frame, on a thread of its own while the next one is made
   };
   template <typename Set>
   void open(Track* track, AVCodecID codec, Set setFormat);
-  void encode(const Track& track, const AVFrame* frame);
+  FramePointer newFrame() const;
+  void encode(Track* track, FramePointer frame);
+  void writePackets(Track* track);
   void check(int result) const;
 
   template <typename Byte>  // newer versions of libavformat want it to be const
