@@ -87,10 +87,8 @@ OSErr findOrAddDataRef(ComponentInstance from, std::int16_t index, ComponentInst
       return noErr;
     }
   }
-  OSErr failed = addDataRef(to, dataRef, type, there);
-  if (failed == noErr && dataSourceOf(to, *there) != source) failed = readFromSource(to, *there, source);
-  if (failed == noErr) shareMarks(from, index, to, *there);
-  return failed;
+  if (const OSErr failed = addDataRef(to, dataRef, type, there)) return failed;
+  return dataSourceOf(to, *there) == source ? OSErr{noErr} : readFromSource(to, *there, source);
 }
 
 }  // namespace
@@ -99,6 +97,9 @@ OSErr shareDataRef(ComponentInstance from, std::int16_t index, ComponentInstance
   std::int16_t before = 0;
   MediaGetDataRefBlobCount(to, &before);
   const OSErr error = findOrAddDataRef(from, index, to, there);
-  if (error == noErr && *there > before) copyWhoNamed(from, index, to, *there);
+  if (error == noErr && *there > before) {
+    copyWhoNamed(from, index, to, *there);
+    shareMarks(from, index, to, *there);
+  }
   return error;
 }

@@ -329,6 +329,21 @@ TEST_F(LostClips, AreSavedByTheirNamesWhenTheirFileWentAfterItWasRenderedAnew) {
   }
 }
 
+// All samples have one size, so only their bytes tell the two apart.
+TEST_F(LostClips, StayMissingInWhatIsCopiedFromTheirProject) {
+  makeFilm("disk/card/clip.mov", beat);
+  makeFilm("disk/card/more.mov", dog);
+  makeProject({"disk/card/clip.mov", "disk/card/more.mov"});
+  renderAnew("disk/card/clip.mov", rumba);
+  const std::string without = plays();
+  EXPECT_EQ(without.find("boom"), std::string::npos);
+  Movie project = open("home/project/film.mov"), made = NewMovie(0);
+  EXPECT_EQ(InsertMovieSegment(project, made, 0, GetMovieDuration(project), 0), noErr);
+  DisposeMovie(project);
+  saveNew(made);
+  EXPECT_EQ(plays(), without);
+}
+
 // It has no movie yet that could be read.
 TEST_F(LostClips, AreThereWhileAnotherProgramRecordsThem) {
   const std::string clip = "disk/card/clip.mp4";
