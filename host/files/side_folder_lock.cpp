@@ -113,6 +113,7 @@ OSErr SideFolderLock::take(const std::string& sidePath) {
     // No file's side file: it would have to be called like the folder.
     path_ = joinPath(folder_, sideFolderName);
     if (isForEachHisOwn(folder)) path_ += '-' + std::to_string(geteuid());
+    while (isFolder(path_)) path_ += '-';  // somebody's archive can have had one there
     Descriptor file(open(path_.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
     if (!file && errno == ENOENT) {
       // The folder may go at any moment, and others may make the lock too.
