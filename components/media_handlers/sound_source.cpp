@@ -120,7 +120,10 @@ void SoundSource::openDecoders() {
     if (copy && !AudioSamplesAreReadable(each.format))
       each.packets = SoundPackets::open(handler_, number, reinterpret_cast<SoundDescriptionHandle>(copy));
     if (each.packets) each.samples = each.packets->format();
-    each.isReadable = AudioSamplesAreReadable(each.samples) && each.samples.sampleRate > 0 &&
+    // What lies in a file is one buffer, whatever its description says.
+    const bool isInOneBuffer =
+        each.samples.channelsPerFrame == 1 || !(each.samples.formatFlags & audioIsNonInterleaved);
+    each.isReadable = AudioSamplesAreReadable(each.samples) && isInOneBuffer && each.samples.sampleRate > 0 &&
                       each.samples.channelsPerFrame <= mostSoundChannels;
     each.stretch = stretchOf(number, each);
     if (each.packets) each.packets->stretch = each.stretch;
@@ -311,6 +314,11 @@ FoundSound SoundSource::readStretch(const Stretch& stretch, std::int64_t first, 
   // How far the media is shifted is the same for the whole edit, so that no sample is lost or heard twice. Where an
   // edit begins between two frames, its media's time was rounded up already.
   const double mediaRate = description.samples.sampleRate / description.stretch;
+  // Of sound that goes by so fast most is left out, and only what is around each frame is read.
+  constexpr double wholeSpeed = 16, mostAtOnce = 0x1000;
+  const double passed = std::abs(mediaRate / rate * stretch.speed);
+  if (passed > wholeSpeed)
+    *done = static_cast<std::uint32_t>(std::clamp(mostAtOnce / passed, 1.0, static_cast<double>(*done)));
   const auto shift = static_cast<std::int64_t>(
       std::floor((stretch.mediaStart - stretch.start * stretch.speed) * mediaRate + 1e-4));
   const FoundSound found = mediaRate / rate * stretch.speed == 1

@@ -34,9 +34,12 @@ OSErr sampleNear(STContext& context, std::int64_t decodeTime, std::int64_t* samp
   return error;
 }
 
-// Visits samples upward or downward, the last one included, until `visit` answers false.
+// Visits samples upward or downward, the last one included, until `visit` answers false. No film shows a sample among
+// others that are decoded so much earlier or later; but one that says so would have millions visited for each picture.
 template <typename Visit>
 OSErr visitSamples(STContext& context, std::int64_t from, std::int64_t to, int step, Visit visit) {
+  constexpr std::int64_t most = 10'000;
+  to = step > 0 ? std::min(to, from + most) : std::max(to, from - most);
   for (std::int64_t number = from; step > 0 ? number <= to : number >= to; number += step) {
     STSampleInfo sample{};
     const OSErr error = STContextSampleNumToDecodeTime(&context, static_cast<std::uint32_t>(number), &sample);

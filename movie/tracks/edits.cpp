@@ -48,7 +48,9 @@ FoundEdit findEdit(Track track, TimeValue64 time, FoundEdit edit) {
   return edit;
 }
 
+// The last edit of a damaged film can end beyond all times.
 void remember(TrackType& track, const FoundEdit& edit) {
+  if (edit.end > INT_MAX) return;
   track.edits.cacheIndex = edit.index;
   track.edits.cacheStart = static_cast<TimeValue>(edit.start);
   track.edits.cacheEnd = static_cast<TimeValue>(edit.end);
@@ -61,7 +63,7 @@ TimeValue startOfEdit(Track track, std::int32_t index) {
   for (; edit.index > index; --edit.index) edit.start -= edits[edit.index - 2].trackDuration;
   for (; edit.index < index; ++edit.index) edit.start += edits[edit.index - 1].trackDuration;
   edit.end = edit.start + edits[index - 1].trackDuration;
-  if (edit.end <= INT_MAX) remember(**track, edit);
+  remember(**track, edit);
   return limitedTimeValue(edit.start);
 }
 

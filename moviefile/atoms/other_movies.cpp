@@ -137,7 +137,7 @@ OSErr openReferenceMovie(PublicMovieReadState* state, MovieReading* reading, Han
   const std::int16_t count = KMCountChildrenOfType_priv(choices, rootAtom, 'rdrf');
   for (const std::int16_t i : upTo(count)) {
     const MoviesErrorScope one;
-    if (others.areTooMany()) return badMovieAtom;
+    if (others.areEnough()) return badMovieAtom;
     OwnedHandle dataRef;
     OSType type = 0;
     error =

@@ -57,8 +57,21 @@ OSErr PlannedStretches::findSilence() {
   description_.reset(QRMemNewHandle(0, &error));
   const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{description_});
   if (error == noErr) error = GetMediaSampleDescription_priv(source(), 1, description);
-  if (error == noErr) silence_ = silenceOf(reinterpret_cast<SoundDescriptionHandle>(description), scale_);
-  return error;
+  if (error != noErr) return error;
+  silence_ = silenceOf(reinterpret_cast<SoundDescriptionHandle>(description), scale_);
+  // Nobody hears thousands of channels, and a second of them would fill the memory.
+  constexpr std::int64_t mostInSecond = 1 << 26;
+  if (std::ssize(silence_.bytes) * scale_ > mostInSecond * std::max<std::int64_t>(silence_.duration, 1))
+    silence_ = {};
+  mostSilence_ = longestSilence * scale_;
+  // Samples of several sizes are listed one by one when they are stored.
+  constexpr TimeValue64 mostListed = 1 << 24;
+  const std::int32_t count = GetMediaSampleCount_priv(source());
+  std::int64_t size = 0;
+  MediaSTGetSizeOfSamples64((*source())->handler, 1, count, &size);
+  if (size != count * std::ssize(silence_.bytes))
+    mostSilence_ = std::min(mostSilence_, mostListed * silence_.duration);
+  return noErr;
 }
 
 // Whether the last edit can play what comes next, from a time of the movie on.
@@ -108,7 +121,7 @@ void PlannedStretches::planGap(const PlayedEdit& gap) {
 }
 
 bool PlannedStretches::canBeSilentUntil(TimeValue64 end) const {
-  return silence_.duration > 0 && silent_ + end - end_ <= longestSilence * scale_;
+  return silence_.duration > 0 && silent_ + end - end_ <= mostSilence_;
 }
 
 void PlannedStretches::addSilenceUntil(TimeValue64 end) {

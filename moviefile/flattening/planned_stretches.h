@@ -37,6 +37,7 @@ class PlannedStretches : public PlannedTrack {
   OwnedHandle description_;           // of the silence
   SilentSample silence_;              // lasts for 0 when none is known
   TimeValue64 silent_ = 0;            // how long that is planned
+  TimeValue64 mostSilence_ = 0;       // and may be
   TimeValue64 silencesTogether_ = 0;  // as many as lie in one place, for a second at most
   std::int64_t silencePlace_ = -1;
 };

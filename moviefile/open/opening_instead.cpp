@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "foundation/movies_error.h"
+#include "host/clock.h"
 #include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/error_numbers.h"
@@ -19,7 +20,10 @@ namespace {
 
 // Movies that lead to each other would do so for ever. Each can name many others, so they are counted as well: all
 // that one call comes to.
-thread_local struct { int depth, callers, opened; } otherMovies;
+thread_local struct {
+  int depth, callers, opened;
+  std::uint64_t begin;  // of the call, in the host's nanoseconds
+} otherMovies;
 
 struct Deeper {
   Deeper() { ++otherMovies.depth, ++otherMovies.opened; }
@@ -80,16 +84,21 @@ class LentAudioContext {
 }  // namespace
 
 OpeningOthers::OpeningOthers() {
-  if (otherMovies.callers++ == 0) otherMovies.opened = 0;
+  if (otherMovies.callers++ > 0) return;
+  otherMovies.opened = 0;
+  otherMovies.begin = HostNanoseconds();
 }
 OpeningOthers::~OpeningOthers() { --otherMovies.callers; }
-bool OpeningOthers::areTooMany() const { return otherMovies.opened > 100; }
+bool OpeningOthers::areEnough() const {
+  constexpr std::uint64_t longest = 45'000'000'000;
+  return otherMovies.opened > 100 || HostNanoseconds() - otherMovies.begin > longest;
+}
 
 OSErr openInstead(PublicMovieReadState* state, Movie beingRead, Handle dataRef, OSType type) {
   constexpr std::uint32_t onlyForThisFile = 0x200;
   const OpeningOthers others;
   const Deeper deeper;
-  if (otherMovies.depth > 8 || others.areTooMany()) return badMovieAtom;
+  if (otherMovies.depth > 8 || others.areEnough()) return badMovieAtom;
   // What stands behind an address would be for who reads the same in this process.
   if (type == 'url ' && dataRef) {
     const Size size = QRMemGetHandleSize(dataRef);

@@ -3,14 +3,14 @@
 
 #include "kinemo/stored_movies.h"
 
-// Around trying one movie after the other: there is an end to all that these lead to.
+// Around trying one movie after the other: there is an end to all that these lead to, and to waiting for their servers.
 class OpeningOthers {
  public:
   OpeningOthers();
   ~OpeningOthers();
   OpeningOthers(const OpeningOthers&) = delete;
   OpeningOthers& operator=(const OpeningOthers&) = delete;
-  bool areTooMany() const;
+  bool areEnough() const;
 };
 
 // Opens the movie that is to be had instead, if that may be used. It is the state's `openedMovie`, or

@@ -1,0 +1,194 @@
+// Small films whose numbers are valid, and that nobody would make: to show, play, save and export them takes no more time
+// and memory than for others.
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <ctime>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "host/clock.h"
+#include "host/grevel.h"
+#include "host/testing/clock.h"
+#include "kinemo/kinemo.h"
+#include "moviefile/open/opening_instead.h"
+#include "tests/support/bytes.h"
+#include "tests/support/host_folder.h"
+
+namespace {
+
+using Numbers = std::initializer_list<std::uint32_t>;
+using Pairs = std::vector<std::pair<std::uint32_t, std::uint32_t>>;  // how many samples have which value
+
+std::string fullAtom(OSType type, const std::string& contents, std::uint32_t flags = 0) {
+  return atom(type, bigEndian(flags) + contents);
+}
+std::string listAtom(OSType type, const Pairs& list) {
+  std::string contents = bigEndian(static_cast<std::uint32_t>(list.size()));
+  for (const auto& [count, value] : list) contents += bigEndian({count, value});
+  return fullAtom(type, contents);
+}
+std::string zeros(std::size_t count) { return std::string(count, '\0'); }
+
+const std::string pictures =
+    bigEndian<std::uint32_t>({86, 'raw ', 0, 1, 0, 0, 0, 0, 0x00100010, 72 << 16, 72 << 16, 0, 0x00010000}) +
+    zeros(28) + std::string("\0\0\0\x20\xFF\xFF", 6);
+const std::string sound = bigEndian<std::uint32_t>({36, 'twos', 0, 1, 0, 0, 0x00010010, 0, 8000 << 16});
+// Of two channels that claim to lie apart from each other.
+const std::string partedSound =
+    bigEndian<std::uint32_t>({72, 'lpcm', 0, 1, 0x00020000, 0, 0x00030010, 0xFFFE0000, 0x00010000, 72,
+                              0x40BF4000, 0, 2, 0x7F000000, 16, 0x2E, 4, 1});
+
+struct Film {
+  const char* name;
+  OSType kind;
+  std::string description;
+  Pairs durations;
+  std::uint32_t sampleSize;
+  Pairs offsets = {};
+  std::vector<std::uint32_t> edits = {600, 0, 0x10000};  // each: how long, from when on, and how fast
+  std::uint32_t rate = 8000;
+};
+
+std::string bytesOf(const Film& film) {
+  constexpr std::uint32_t one = 0x10000;
+  std::uint32_t count = 0;
+  for (const auto& each : film.durations) count += each.first;
+  const std::string matrix = bigEndian<std::uint32_t>({one, 0, 0, 0, one, 0, 0, 0, 1u << 30}),
+                    data(0x2000, '\1');
+  std::string edits = bigEndian(static_cast<std::uint32_t>(film.edits.size() / 3));
+  for (const std::uint32_t number : film.edits) edits += bigEndian(number);
+  const std::string samples =
+      fullAtom('stsd', bigEndian(1u) + film.description) + listAtom('stts', film.durations) +
+      (film.offsets.empty() ? "" : listAtom('ctts', film.offsets)) +
+      fullAtom('stsc', bigEndian({1u, 1u, count, 1u})) +
+      fullAtom('stsz', bigEndian({film.sampleSize, count})) + fullAtom('stco', bigEndian({1u, 8u}));
+  const auto handler = [](OSType type, OSType kind) {
+    return fullAtom('hdlr', bigEndian({type, kind}) + zeros(13));
+  };
+  const std::string head = film.kind == 'vide' ? fullAtom('vmhd', zeros(8), 1) : fullAtom('smhd', zeros(4));
+  const std::string media =
+      fullAtom('mdhd', zeros(8) + bigEndian({film.rate, 0u, 0u})) + handler('mhlr', film.kind) +
+      atom('minf', head + handler('dhlr', 'alis') +
+                       atom('dinf', fullAtom('dref', bigEndian(1u) + fullAtom('alis', "", 1))) +
+                       atom('stbl', samples));
+  const std::string track = fullAtom('tkhd',
+                                     zeros(8) + bigEndian({1u, 0u, 600u}) + zeros(12) +
+                                         bigEndian(0x01000000u) + matrix + bigEndian({16 * one, 16 * one}),
+                                     15) +
+                            atom('edts', fullAtom('elst', edits)) + atom('mdia', media);
+  return atom('mdat', data) +
+         atom('moov', fullAtom('mvhd', zeros(8) + bigEndian({600u, 600u, one, 0x01000000u}) + zeros(8) +
+                                           matrix + zeros(24) + bigEndian(2u)) +
+                          atom('trak', track));
+}
+
+const Film films[] = {
+    {"a picture that is shown long after all others",
+     'vide',
+     pictures,
+     {{1u << 30, 1}},
+     1,
+     {{1, 0x7FFFFFF0}, {(1u << 30) - 1, 0}},
+     {600, 1u << 29, 0x10000}},
+    {"sound that plays 32767 times as fast", 'soun', sound, {{1u << 30, 1}}, 2, {}, {600, 0, 0x7FFF0000}},
+    {"sound that lies in two places", 'soun', partedSound, {{2000, 1}}, 4},
+    {"a silence of 65535 channels",
+     'soun',
+     bigEndian<std::uint32_t>({36, 'twos', 0, 1, 0, 0, 0xFFFF0010, 0, 8000 << 16}),
+     {{4000, 1}},
+     2,
+     {},
+     {300, 0, 0x10000, 6000, 0xFFFFFFFF, 0x10000, 300, 0, 0x10000}},
+    {"a silence of hours before samples of another size",
+     'soun',
+     sound,
+     {{4000, 1}},
+     1,
+     {},
+     {600, 0, 0x10000, 60000 * 600, 0xFFFFFFFF, 0x10000, 600, 0, 0x10000}},
+};
+
+void draw(Movie movie, TimeValue time) {
+  const Rect bounds{0, 0, 16, 16};
+  GWorldPtr world = nullptr;
+  ASSERT_EQ(KMNewGWorld(&world, 32, &bounds, nullptr, nullptr, 0), noErr);
+  SetMovieGWorld(movie, world, nullptr);
+  SetMovieTimeValue(movie, time);
+  UpdateMovie(movie);
+  MoviesTask(movie, 0);
+  SetMovieGWorld(movie, nullptr, nullptr);
+  DisposeGWorld(world);
+}
+
+}  // namespace
+
+TEST(OddFilms, TakeNoMoreTimeAndMemoryThanOthers) {
+  EnterMovies();
+  const auto place = [](const char* name) {
+    FSSpec file{};
+    NativePathNameToFSSpec((scratchFolder() / name).c_str(), &file);
+    return file;
+  };
+  const FSSpec source = place("odd.mov"), flat = place("flat.mov"), wave = place("odd.wav"),
+               copy = place("copy.mov");
+  for (const Film& film : films) {
+    SCOPED_TRACE(film.name);
+    std::ofstream(scratchFolder() / "odd.mov", std::ios::binary) << bytesOf(film);
+    const std::clock_t start = std::clock();
+    std::int16_t fork = 0;
+    Movie movie = nullptr;
+    ASSERT_EQ(OpenMovieFile(&source, &fork, 1), noErr);
+    NewMovieFromFile(&movie, fork, nullptr, nullptr, newMovieActive, nullptr);
+    CloseMovieFile(fork);
+    if (movie) {
+      for (const TimeValue time : {0, 300, 599}) draw(movie, time);
+      if (const Movie made = FlattenMovieData(movie, flattenAddMovieToDataFork, &flat, 'test', 0,
+                                              createMovieFileDeleteCurFile))
+        DisposeMovie(made);
+      FSSpec output = copy;
+      ConvertMovieToFile(movie, nullptr, &output, 'MooV', 'test', 0, nullptr, 0, nullptr);
+      SetMovieSelection(movie, 0, 600);
+      const Movie clip = CopyMovieSelection(movie);
+      output = wave;
+      ConvertMovieToFile(clip, nullptr, &output, 'WAVE', 'test', 0, nullptr, 0, nullptr);
+      DisposeMovie(clip);
+      DisposeMovie(movie);
+    }
+    rusage used{};
+    getrusage(RUSAGE_SELF, &used);
+    EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 10);
+    EXPECT_LT(used.ru_maxrss, 500'000) << "kB";
+  }
+  ExitMovies();
+}
+
+// Each can be on a server that never answers.
+TEST(OddFilms, LeadToOthersForLessThanAMinute) {
+  StoppedClock clock;
+  const OpeningOthers others;
+  clock.advance(44);
+  EXPECT_FALSE(OpeningOthers().areEnough());
+  clock.advance(2);
+  EXPECT_TRUE(OpeningOthers().areEnough());
+}
+
+// Archives of films can bring folders that are called as the host's own files.
+TEST(OddFilms, AreMadeBesideAnyFolders) {
+  EnterMovies();
+  const std::filesystem::path folder = scratchFolder() / "unpacked";
+  std::filesystem::create_directories(folder / ".halden" / ".halden");
+  FSSpec file{};
+  NativePathNameToFSSpec((folder / "film.mov").c_str(), &file);
+  std::int16_t fork = 0;
+  Movie movie = nullptr;
+  EXPECT_EQ(CreateMovieFile(&file, 'test', 0, 0, &fork, &movie), noErr);
+  EXPECT_EQ(AddMovieResource(movie, fork, nullptr, nullptr), noErr);
+  EXPECT_EQ(CloseMovieFile(fork), noErr);
+  DisposeMovie(movie);
+  ExitMovies();
+}
