@@ -31,11 +31,13 @@ OSErr SetMediaDataRefAttributes(Media media, std::int16_t index, std::uint32_t a
 OSErr SetMediaDefaultDataRefIndex(Media media, std::int16_t index);
 
 // --- Adding data: only in between does the media take samples with their data, which goes to its data
-// reference. noMovieFound where that would be written into a file of another format, such as the WAVE file
-// that the movie was made of. What comes from another movie keeps its data reference, also in a new movie
-// (InsertMovieSegment): samples that are added to such a media would go into that other movie's file. Put
-// yours into a track of their own (NewTrackMedia), or let SetMediaDefaultDataRefIndex choose another data
-// reference.
+// reference. noMovieFound, from BeginMediaEdits or from the call that adds the first sample, where that would be written
+// into a file of another format: the WAVE file that the movie was made of, or data that a program has begun with bytes
+// of its own, which it can only refer to (AddMediaSampleReference). The same for what only a stored film has named, when
+// that is another film, or an empty file in which it claims to have samples: whoever made the film could mean any file of
+// the user. What comes from another movie that is open keeps its data reference, also in a new movie
+// (InsertMovieSegment): samples that are added to such a media would go into that other movie's file. Put yours into a
+// track of their own (NewTrackMedia), or let SetMediaDefaultDataRefIndex choose another data reference.
 
 OSErr BeginMediaEdits(Media media);
 OSErr EndMediaEdits(Media media);
