@@ -72,7 +72,8 @@ const std::vector<Clip>& Samples::clips() {
   std::vector<Clip> found;
   std::int32_t description = 0;
   for (const KMSampleTableEntry& run : entries()) {
-    if (std::exchange(description, run.descriptionID) == run.descriptionID) continue;
+    // The first one can have any number in a damaged film, also none.
+    if (std::exchange(description, run.descriptionID) == run.descriptionID && !found.empty()) continue;
     const std::int16_t dataRef = dataRefOf(run.descriptionID);
     if (found.empty() || found.back().dataRef != dataRef) found.push_back({run.firstSampleNum, dataRef});
   }
