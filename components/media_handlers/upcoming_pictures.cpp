@@ -67,7 +67,7 @@ void UpcomingPictures::tellSize() {
   if (!description_) return;
   const Rect size = neededSize(&handler_, wholeSize());
   if (std::exchange(size_, size) != size)
-    KMSetComponentProperty(codec_, decodingAhead, 'size', sizeof size, &size);
+    KMSetComponentProperty(codec_, decodingAhead, sizeOfPictures, sizeof size, &size);
 }
 
 bool UpcomingPictures::begin(Component codec, std::int64_t keyFrame) {

@@ -143,7 +143,7 @@ OSErr flush(Video* video) {
 }
 OSErr setProperty(Video* video, OSType propertyClass, OSType property, Size size, const std::uint8_t* value) {
   if (!video || propertyClass != decodingAhead) return noSuchProperty;
-  if (property == 'size' && video->ahead()) {
+  if (property == sizeOfPictures && video->ahead()) {
     if (size != sizeof(Rect)) return badPropertySize;
     video->ahead()->setSize(*reinterpret_cast<const Rect*>(value));
     return noErr;

@@ -16,8 +16,11 @@
 
 #include "host/types.h"
 
-// Properties of a decompressor's instance, a byte each, set only. An error to the first: it cannot, or it has reasons not
-// to.
+// Properties of a decompressor's instance, a byte each unless stated, set only. An error to the first: it cannot, or it
+// has reasons not to.
 inline constexpr OSType decodingAhead = 'ahea';         // their class
 inline constexpr OSType decodesAhead = 'deco';          // before anything else happens with the instance
 inline constexpr OSType nothingFollowsFrames = 'last';  // all frames are to be completed. A key frame is next
+// A Rect at 0, 0: pictures are seen in this size from now on, and buffers of it will do in place of those in `bufferPool`.
+// Who cannot make such pictures answers an error, and makes whole ones.
+inline constexpr OSType sizeOfPictures = 'size';

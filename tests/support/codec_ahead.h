@@ -239,7 +239,7 @@ class CodecAhead {
   }
   static OSErr setProperty(CodecAhead* self, OSType propertyClass, OSType property, Size, const void* value) {
     if (propertyClass != decodingAhead || manner == refuses) return codecCannotDoIt;
-    if (property == 'size') {
+    if (property == sizeOfPictures) {
       size = *static_cast<const Rect*>(value);
       return noErr;
     }
