@@ -5,7 +5,6 @@
 #include <kinemo/calls/data_handler.h>
 #include <kinemo/calls/movie_exporter.h>
 #include <kinemo/easy.h>
-#include <kinemo/movie_parts.h>
 
 #include <system_error>
 

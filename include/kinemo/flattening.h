@@ -58,9 +58,14 @@ extern "C" {
 // The new film says in the times of its samples what it plays when, and only the rest in its edits, which other
 // programs know in part: pictures and texts last as long as they are seen, also at another speed, and in gaps there
 // are black pictures, silence and texts without letters. Clips that follow each other in the same place are one track,
-// whatever their rates, time scales and languages are. What others still play otherwise:
-//   clips of another size, place or loudness, or with another kind of codec, have tracks of their own, as has plain
-//   sound of another rate. Of several tracks with pictures most programs show one, and of several sounds they choose one
+// whatever their rates, time scales and languages are.
+//
+// Clips of another size, place or loudness, or with another kind of codec, have tracks of their own, as has plain sound of
+// another rate. Other programs show one track of pictures and play one of sound, and miss the rest: of a title in front of
+// a telephone's clips they may show the title alone, and of clips with a song under them play only the song. Such a film
+// is for everybody when it is exported with all of it in one track, as by the exporter for MP4 in examples/exporter.
+//
+// What others still play otherwise:
 //   sound at another speed keeps its own, and what is too long or too short for that is cut or silent
 //   compressed sound is cut between whole packets, and so begins up to half of one, some 10 ms, beside its picture
 //   a gap in sound that is neither plain, AAC nor MP3 is left out or filled with the film's beginning

@@ -99,6 +99,7 @@
 #include "kinemo/movie_creation.h"
 #include "kinemo/movie_errors.h"
 #include "kinemo/movie_files.h"
+#include "kinemo/movie_parts.h"
 #include "kinemo/movie_pictures.h"
 #include "kinemo/movie_port.h"
 #include "kinemo/movie_properties.h"
