@@ -169,6 +169,8 @@ const struct Row {
   std::string byHand;
 } rows[] = {
     {"sound of 2 hours as WAVE", 1.1, [] { saveSound("long.m4a"); }, input("long.m4a") + " by-hand.wav"},
+    {"the same of a film with pictures", 1.3, [] { saveSound("evening.mp4"); },
+     input("evening.mp4") + " by-hand.wav"},
     {"open a film of 50 tracks", 1.1, [] { easy::open("tracks.mp4"); },
      input("tracks.mp4") + " -map 0:0 -c copy -frames 1 -f null -"},
     {"thumbnails of 30 films", 1.1, [] { showFirstPictures("hd.mp4", 30); }, firstPicturesByHand()},
@@ -236,6 +238,7 @@ void makeFilms() {
        "-f lavfi -i smptebars=size=320x180:rate=30 -f lavfi -i sine=f=300 -t 60 -c:v libx264 -bf 3 -c:a aac");
   make("long.mp4", "-stream_loop 599 -i minute.mp4 -c copy");
   make("long.m4a", "-stream_loop 119 -i minute.mp4 -vn -c copy");
+  make("evening.mp4", "-stream_loop 119 -i minute.mp4 -c copy");
   std::string maps;
   for (int i = 0; i < 25; ++i) maps += " -map 0:0 -map 0:1";
   make("tracks.mp4", "-i minute.mp4" + maps + " -c copy");

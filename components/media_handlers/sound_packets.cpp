@@ -142,17 +142,19 @@ bool SoundPackets::decode(const Packet& packet) {
   }
 }
 
-// How many bytes lie back to back from a packet on, as far as it is worth reading them at once.
+// How many bytes from a packet on have others that are worth reading with it. In a film pictures lie between them.
 std::int64_t SoundPackets::stretchFrom(const Packet& packet) const {
   constexpr std::int64_t largest = 1 << 15;
   const Samples& samples = handler_.samples();
   std::int64_t size = packet.size;
   Run next;
   for (std::int64_t sample = packet.firstSample + packet.samples;
-       size < largest && samples.find(sample, &next) == noErr && next.entry.descriptionID == description_ &&
-       next.offset() == packet.offset + size;
-       sample += next.samplesLeft())
-    size += next.size(next.samplesLeft());
+       samples.find(sample, &next) == noErr && next.entry.descriptionID == description_;
+       sample += next.samplesLeft()) {
+    const std::int64_t start = next.offset() - packet.offset;
+    if (start < size || start >= largest) break;
+    size = start + next.size(next.samplesLeft());
+  }
   return std::min(size, std::max(largest, packet.size));
 }
 

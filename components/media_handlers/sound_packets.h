@@ -81,7 +81,7 @@ class SoundPackets {
   AudioConverter* converter_ = nullptr;
   AudioStreamBasicDescription format_{};
   std::optional<::Packet> form_;    // what the description says of them
-  std::vector<std::uint8_t> read_;  // packets that lie back to back, from this offset on
+  std::vector<std::uint8_t> read_;  // packets and what lies between them, from this offset on
   std::int64_t readFrom_ = 0;
   std::span<std::uint8_t> packet_;
   bool isFed_ = false;           // the decoder has it
