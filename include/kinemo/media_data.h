@@ -38,6 +38,9 @@ OSErr SetMediaDefaultDataRefIndex(Media media, std::int16_t index);
 // the user. What comes from another movie that is open keeps its data reference, also in a new movie
 // (InsertMovieSegment): samples that are added to such a media would go into that other movie's file. Put yours into a
 // track of their own (NewTrackMedia), or let SetMediaDefaultDataRefIndex choose another data reference.
+// While samples come into a film's own file, the disk keeps room for the film behind them: what was recorded until
+// dskFulErr is saved by the next call. Some disks and folders on servers cannot keep any, and no disk helps when the power
+// fails. So save every now and then while you record.
 
 OSErr BeginMediaEdits(Media media);
 OSErr EndMediaEdits(Media media);
