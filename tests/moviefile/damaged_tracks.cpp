@@ -295,6 +295,17 @@ TEST_F(DamagedTracks, AreNotFlattenedWithoutTheirDescription) {
   EXPECT_TRUE(read("film.mov") == film);
 }
 
+TEST_F(DamagedTracks, MayNameNoDescriptionOfTheirSamples) {
+  std::string film = makeFilm();
+  for (std::size_t track = 0; track < std::size(kinds); ++track)
+    damage(&film, track, {"the number of the description", 'stsc', 23, std::string(1, '\0')});
+  write("film.mov", film);
+  const MovieIn opened("film.mov");
+  ASSERT_TRUE(opened.movie);
+  MoviesTask(opened.movie, 0);
+  EXPECT_EQ(GetMovieTrackCount(opened.movie), std::int32_t{std::size(kinds)});
+}
+
 TEST_F(DamagedTracks, AreAnErrorWhenThereAreNoOthers) {
   std::string film = makeFilm();
   for (std::size_t track = 0; track < std::size(kinds); ++track) damage(&film, track, damages[track]);
