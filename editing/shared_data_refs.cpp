@@ -88,7 +88,10 @@ OSErr findOrAddDataRef(ComponentInstance from, std::int16_t index, ComponentInst
     }
   }
   if (const OSErr failed = addDataRef(to, dataRef, type, there)) return failed;
-  return dataSourceOf(to, *there) == source ? OSErr{noErr} : readFromSource(to, *there, source);
+  error = dataSourceOf(to, *there) == source ? OSErr{noErr} : readFromSource(to, *there, source);
+  // A new track already has the name, which leads nowhere when the file was deleted.
+  if (error == noErr) shareMarks(from, index, to, *there);
+  return error;
 }
 
 }  // namespace
