@@ -372,6 +372,22 @@ TEST_F(LostClips, AreThereWhileAnotherProgramRecordsThem) {
   EXPECT_EQ(plays(), told);
 }
 
+// The copy's new track begins with a name that leads nowhere.
+TEST_F(LostClips, StayMissingInCopiesWhenTheyWereRenderedAnewAndDeleted) {
+  const std::string clip = "disk/card/clip.mov";
+  makeFilm(clip, beat);
+  makeProject({clip});
+  Movie project = open("home/project/film.mov");
+  renderAnew(clip, rumba);
+  remove(clip);
+  const std::string missing = toldBy(project);
+  SetMovieSelection(project, 0, GetMovieDuration(project));
+  Movie copied = CopyMovieSelection(project);
+  EXPECT_EQ(toldBy(copied), missing);
+  DisposeMovie(copied);
+  DisposeMovie(project);
+}
+
 // Both lie in one file for the program that has it open.
 TEST_F(LostClips, ArePlayedBesideWhatTheyWereWhenTheyAreInsertedAgain) {
   const std::string clip = "disk/card/clip.mov";
