@@ -70,7 +70,7 @@ KMSampleTableEntry Samples::lastRunIn(std::int16_t dataRef) {
 const std::vector<Clip>& Samples::clips() {
   if (!clips_.empty()) return clips_;
   std::vector<Clip> found;
-  std::int32_t description = 0;
+  std::int32_t description = -1;  // 0 is one that the film does not have
   for (const KMSampleTableEntry& run : entries()) {
     // The first one can have any number in a damaged film, also none.
     if (std::exchange(description, run.descriptionID) == run.descriptionID && !found.empty()) continue;

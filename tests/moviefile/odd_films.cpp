@@ -51,7 +51,7 @@ struct Film {
   std::uint32_t sampleSize;
   Pairs offsets = {};
   std::vector<std::uint32_t> edits = {600, 0, 0x10000};  // each: how long, from when on, and how fast
-  std::uint32_t rate = 8000;
+  std::uint32_t descriptionNumber = 1;
 };
 
 std::string bytesOf(const Film& film) {
@@ -65,14 +65,14 @@ std::string bytesOf(const Film& film) {
   const std::string samples =
       fullAtom('stsd', bigEndian(1u) + film.description) + listAtom('stts', film.durations) +
       (film.offsets.empty() ? "" : listAtom('ctts', film.offsets)) +
-      fullAtom('stsc', bigEndian({1u, 1u, count, 1u})) +
+      fullAtom('stsc', bigEndian({1u, 1u, count, film.descriptionNumber})) +
       fullAtom('stsz', bigEndian({film.sampleSize, count})) + fullAtom('stco', bigEndian({1u, 8u}));
   const auto handler = [](OSType type, OSType kind) {
     return fullAtom('hdlr', bigEndian({type, kind}) + zeros(13));
   };
   const std::string head = film.kind == 'vide' ? fullAtom('vmhd', zeros(8), 1) : fullAtom('smhd', zeros(4));
   const std::string media =
-      fullAtom('mdhd', zeros(8) + bigEndian({film.rate, 0u, 0u})) + handler('mhlr', film.kind) +
+      fullAtom('mdhd', zeros(8) + bigEndian({8000u, 0u, 0u})) + handler('mhlr', film.kind) +
       atom('minf', head + handler('dhlr', 'alis') +
                        atom('dinf', fullAtom('dref', bigEndian(1u) + fullAtom('alis', "", 1))) +
                        atom('stbl', samples));
@@ -97,6 +97,7 @@ const Film films[] = {
      {600, 1u << 29, 0x10000}},
     {"sound that plays 32767 times as fast", 'soun', sound, {{1u << 30, 1}}, 2, {}, {600, 0, 0x7FFF0000}},
     {"sound that lies in two places", 'soun', partedSound, {{2000, 1}}, 4},
+    {"pictures without a description", 'vide', pictures, {{10, 60}}, 4, {}, {600, 0, 0x10000}, 7},
     {"a silence of 65535 channels",
      'soun',
      bigEndian<std::uint32_t>({36, 'twos', 0, 1, 0, 0, 0xFFFF0010, 0, 8000 << 16}),
