@@ -11,9 +11,9 @@
 
 #include "host/memory.h"
 #include "kinemo/kinemo.h"
+#include "kinemo/movie_parts.h"
 #include "kinemo/own_plug_ins/files.h"
 #include "kinemo/own_plug_ins/leaving.h"
-#include "kinemo/movie_parts.h"
 #include "kinemo/own_plug_ins/shown_moments.h"
 
 namespace {
