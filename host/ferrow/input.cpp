@@ -130,5 +130,6 @@ std::atomic<int> inputSources = 0;
 void addInputSource() { ++inputSources; }
 void removeInputSource() { --inputSources; }
 bool canUserAnswer() {
-  return inputSources > 0 || (desk() && desk()->connectDisplay() && inputSources > 0);  // not on every display
+  if (inputSources == 0 && desk()) desk()->connectDisplay();  // not every one brings a source
+  return inputSources > 0;
 }
