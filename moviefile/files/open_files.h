@@ -36,6 +36,7 @@ struct OpenFileRecord : KeptRecord {
   // `writeBufferOffset`. Meanwhile the fork has room for the whole buffer.
   Mutex buffering;
   bool writeBehindDisabled GUARDED_BY(buffering);
+  bool keepsRoom GUARDED_BY(buffering);  // behind its data, until nobody writes any more
   Handle writeBuffer GUARDED_BY(buffering);
   std::uint32_t writeBufferSize GUARDED_BY(buffering), writeBufferFill GUARDED_BY(buffering);
   std::int64_t writeBufferOffset GUARDED_BY(buffering);

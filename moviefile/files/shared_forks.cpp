@@ -76,6 +76,7 @@ std::int64_t roomForSaving(const OpenFileRecord& record) REQUIRES(record.appendi
 // still have one.
 OSErr keepRoom(std::int16_t reference, OpenFileRecord& record, std::int64_t end, Size count)
     REQUIRES(record.appending, record.buffering) {
+  record.keepsRoom = true;
   const std::int64_t behind = end + count, forSaving = roomForSaving(record);
   const std::int64_t needed = count + forSaving + roomStep - (behind + forSaving) % roomStep;
   OSErr error = FSReserveForkRoom(reference, end, needed);
@@ -184,7 +185,8 @@ OSErr dropWriteBuffer(OpenFileRecord& record) {
   record.writeBufferFill = 0;
   // Gives back the rest of the room, and no byte that others may just write at the end. Some disks take milliseconds
   // for that, so it waits until nobody appends any more.
-  if (Handle{buffer} && record.dataWrite.reference) FSSetForkSize(record.dataWrite.reference, fromEnd, 0);
+  if (std::exchange(record.keepsRoom, false) && record.dataWrite.reference)
+    FSSetForkSize(record.dataWrite.reference, fromEnd, 0);
   return error;
 }
 
@@ -270,12 +272,12 @@ OSErr DKAppend64_priv(std::int16_t reference, Size* count, const void* buffer, s
   if (error == dskFulErr) return error;
   const bool canWait =
       error == noErr && !record.writeBehindDisabled && (record.writeBuffer || makeBuffer(record));
-  if (!canWait) {
+  if (canWait) {
+    if (record.writeBufferFill == 0) record.writeBufferOffset = end;
+  } else if (record.writeBuffer) {
     error = flushWriteBuffer(record);
     if (error != noErr) return error;
     dropError("nothing is in it", dropWriteBuffer(record));
-  } else if (record.writeBufferFill == 0) {
-    record.writeBufferOffset = end;
   }
   const auto append = [&](const char* from, Size size, Size* written) {
     record.buffering.isHeld();

@@ -260,9 +260,15 @@ TEST_F(SharedForks, EndWithTheirData) {
   FSCloseFork(writer);
   EnterMovies();
   // They reserve room for more, and give it back at the latest when they are closed.
-  struct stat info {};
-  ASSERT_EQ(stat((scratchFolder() / "shared.mov").c_str(), &info), 0);
-  EXPECT_LT(info.st_blocks * 512, 65536);
+  const auto hasGivenItBack = [] {
+    struct stat info {};
+    return stat((scratchFolder() / "shared.mov").c_str(), &info) == 0 && info.st_blocks * 512 < 65536;
+  };
+  EXPECT_TRUE(hasGivenItBack());
+  const std::int16_t another = open(3 | appendsAtOnce);
+  append(another, "and more");
+  DKClose(another);
+  EXPECT_TRUE(hasGivenItBack()) << "where nothing waits in memory";
 }
 
 // What finds no room on the disk waits in memory until there is some.
