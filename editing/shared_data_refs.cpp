@@ -71,8 +71,9 @@ OSErr findOrAddDataRef(ComponentInstance from, std::int16_t index, ComponentInst
   auto error = static_cast<OSErr>(MediaGetDataRefBlob(from, index, dataRef.out(), &type, &attributes));
   if (error != noErr) return error;
   if (attributes & dataRefWasNotResolved) {
-    // Its name may lead to another file.
+    // Its name may lead to another file. A new track has it already, but not the marks.
     error = addDataRef(to, dataRef, type, there);
+    if (error == noErr) shareMarks(from, index, to, *there);
     return error == noErr ? static_cast<OSErr>(MediaSetDataRefBlobAttributes(to, *there, attributes)) : error;
   }
   const std::int32_t source = dataSourceOf(from, index);

@@ -344,6 +344,25 @@ TEST_F(LostClips, StayMissingInWhatIsCopiedFromTheirProject) {
   EXPECT_EQ(plays(), without);
 }
 
+// Nobody can look at its bytes then, but the project knows some.
+TEST_F(LostClips, AreKnownAgainInWhatIsCopiedWhileTheirDiskIsAway) {
+  makeFilm("disk/card/clip.mov", beat);
+  makeFilm("home/films/more.mov", dog);
+  makeProject({"disk/card/clip.mov", "home/films/more.mov"});
+  const std::string before = plays();
+  const fs::path away = folder_.string() + ".away";
+  fs::rename(folder_ / "disk/card", away);
+  Movie project = open("home/project/film.mov"), made = NewMovie(0);
+  EXPECT_NE(toldBy(project), before);
+  EXPECT_EQ(InsertMovieSegment(project, made, 0, GetMovieDuration(project), 0), noErr);
+  DisposeMovie(project);
+  saveNew(made);
+  fs::rename(away, folder_ / "disk/card");
+  EXPECT_EQ(plays(), before);
+  renderAnew("disk/card/clip.mov", rumba);
+  EXPECT_EQ(plays().find("boom"), std::string::npos);
+}
+
 // It has no movie yet that could be read.
 TEST_F(LostClips, AreThereWhileAnotherProgramRecordsThem) {
   const std::string clip = "disk/card/clip.mp4";
