@@ -115,6 +115,8 @@ Likeness ClipMarks::compareWith(ComponentInstance data) const {
 void ClipMarks::set(std::span<const ClipMark> marks) {
   marks = marks.first(std::min(marks.size(), mostMarks));
   marks_.assign(marks.begin(), marks.end());
+  std::ranges::sort(marks_, {},
+                    [](const ClipMark& mark) -> std::int64_t { return mark.start; });  // a file may lie
   lookAgain();
 }
 

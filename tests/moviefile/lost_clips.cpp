@@ -427,6 +427,26 @@ TEST_F(LostClips, ArePlayedBesideWhatTheyWereWhenTheyAreInsertedAgain) {
   EXPECT_EQ(plays(), "0" + lost + now);
 }
 
+// A damaged project tells of their bytes in any order.
+TEST_F(LostClips, GetMoreSamplesWhateverTheirProjectTellsOfThem) {
+  makeFilm("disk/card/clip.mov", {night.c_str(), night.c_str()});
+  makeProject({"disk/card/clip.mov"});
+  std::string film = contentsOf(folder_ / "home/project/film.mov");
+  constexpr std::size_t type = 4, versionAndCount = 8, dataRef = 2;
+  const std::size_t marks = film.find("dmrk");
+  ASSERT_NE(marks, film.npos);
+  film[marks + type + versionAndCount + dataRef] = 1;  // the first one lies behind all others
+  std::ofstream(folder_ / "home/project/film.mov", std::ios::binary) << film;
+  Movie project = open("home/project/film.mov");
+  ASSERT_TRUE(project);
+  const DescribedImage description;
+  const SampleRefRecord sample{0, 8, 10, 1, 0};
+  EXPECT_EQ(AddMediaSampleReferences64(GetTrackMedia(GetMovieIndTrack(project, 1)), description, 1, &sample,
+                                       nullptr),
+            noErr);
+  DisposeMovie(project);
+}
+
 // Packed sound of a part of a clip lies in other runs than that of the clip.
 TEST_F(LostClips, AreTheSameWithAnotherDateAlsoWhenTheirSoundIsPacked) {
   if (!hasFFmpeg()) GTEST_SKIP();
