@@ -73,8 +73,9 @@ GapShows findWhatGapsShow(const SourceTrack& source, const std::vector<SourceTra
   GapShows found = GapShows::nothing;
   if (gaps.empty()) return found;
   for (const SourceTrack& other : all) {
+    // All parts of a joined track lie where the first one does.
+    const bool isBehind = depthOf(other.parts[0]) < depthOf(source.parts[0]);
     for (const Track part : other.parts) {
-      const bool isBehind = depthOf(part) < depthOf(source.parts[0]);
       if ((*part)->width == 0 || (!isBehind && hidesPictures(part, source.parts[0])) ||
           !playTogether(gaps, stretchesOf(part)))
         continue;
