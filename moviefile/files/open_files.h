@@ -29,7 +29,7 @@ struct OpenFileRecord : KeptRecord {
   bool mdatStarted GUARDED_BY(appending);
   // How long the movie is that the file has, and how often something was appended that is not in it.
   std::int64_t movieSize GUARDED_BY(appending), appendCount GUARDED_BY(appending);
-  // Up to here there was room when a disk was asked that can't reserve any.
+  // Up to here the disk had room for data, and for saving behind it, when it was asked last.
   std::int64_t roomSeen GUARDED_BY(appending);
 
   // What was appended and is not in the file yet: `writeBufferFill` bytes that belong at

@@ -76,19 +76,24 @@ std::int64_t roomForSaving(const OpenFileRecord& record) REQUIRES(record.appendi
 // still have one.
 OSErr keepRoom(std::int16_t reference, OpenFileRecord& record, std::int64_t end, Size count)
     REQUIRES(record.appending, record.buffering) {
-  record.keepsRoom = true;
-  const std::int64_t behind = end + count, forSaving = roomForSaving(record);
-  const std::int64_t needed = count + forSaving + roomStep - (behind + forSaving) % roomStep;
+  const std::int64_t forSaving = roomForSaving(record), behind = end + count;
+  const bool isFirst = !std::exchange(record.keepsRoom, true),
+             wasSeen = behind + forSaving <= record.roomSeen;
+  // Who opens the file for each sample would make all of that room and give it back each time. Only a disk that is nearly
+  // full is worth that: some lose room with each sample, so what was seen there is soon gone.
+  constexpr std::int64_t plenty = 0x4000000;
+  const bool isSure = isFirst && wasSeen && roomForFork(reference) >= count + forSaving + plenty;
+  const std::int64_t last = isSure ? behind : behind + forSaving;
+  const std::int64_t needed = last + roomStep - last % roomStep - end;
   OSErr error = FSReserveForkRoom(reference, end, needed);
-  if (error == noErr) return noErr;
-  if (error != dskFulErr) {
-    // A disk that reserves none can at least say how much it has.
-    if (behind <= record.roomSeen) return error;
-    if (roomForFork(reference) >= needed + roomStep) {
-      record.roomSeen = behind + roomStep;
-      return error;
-    }
+  // A disk that reserves none can at least say how much it has.
+  const bool isThere =
+      error == noErr || (error != dskFulErr && (wasSeen || roomForFork(reference) >= needed + roomStep));
+  if (isThere) {
+    if (!wasSeen) record.roomSeen = end + needed;
+    return error;
   }
+  record.roomSeen = 0;
   error = flushWriteBuffer(record);
   if (error != noErr) return error;
   // The movie comes behind the data. The rest goes back, for all else that saving writes.

@@ -1,6 +1,8 @@
 // What was recorded until the disk was full is saved by the next call.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "tests/moviefile/saved_film.h"
 #include "tests/support/failing_disk.h"
 
@@ -45,4 +47,24 @@ TEST(FullDisks, HaveAllThatWasRecorded) {
     };
     EXPECT_EQ(inNewProcess(recordUntilFull), std::to_string(dskFulErr) + " 0 all is there") << one.name;
   }
+}
+
+// Such a file is opened and closed for each edit, and the room that saving needs grows with the film.
+TEST(FullDisks, AreNotForeseenAnewWithEachEdit) {
+  const auto changeRoom = [] {
+    EnterMovies();
+    const FSSpec file = fileNamed("edited.mov");
+    std::int16_t fork = 0;
+    Movie movie = nullptr;
+    OSErr error = CreateMovieFile(&file, 'test', 0, createMovieFileDeleteCurFile, &fork, &movie);
+    if (error == noErr) error = record(movie, "first");
+    failDiskAt(DiskFailure::refuses, 0);
+    constexpr int edits = 100;
+    for (int i = 0; error == noErr && i < edits; ++i) error = record(movie, "more");
+    const std::string& done = diskOperations();
+    const auto changes = std::count(done.begin(), done.end(), 'r');
+    return std::to_string(error) +
+           (changes < edits * 3 / 2 ? " once" : " " + std::to_string(changes) + " times");
+  };
+  EXPECT_EQ(inNewProcess(changeRoom), "0 once");
 }
