@@ -430,8 +430,10 @@ OSErr setIdleManager(MediaHandler* handler, KMIdleManager manager) {
 }
 
 OSErr timeChanged(MediaHandler* handler) {
-  handler->display.sentTo = GetMovieTime(GetTrackMovie(handler->display.track), nullptr);
-  handler->display.lookAgain();
+  Display& display = handler->display;
+  if (display.track)
+    display.sentTo = GetMovieTime(GetTrackMovie(display.track), nullptr);  // else it is being read
+  display.lookAgain();
   return noErr;
 }
 
