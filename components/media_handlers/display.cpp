@@ -256,10 +256,7 @@ bool takeSample(MediaHandler* handler, ShownSample shown, TimeValue time, bool c
 // A film that stands still gets all of its pixels when its window has grown.
 void sharpen(MediaHandler* handler) {
   Display& display = handler->display;
-  if (!display.picture.isReduced || !standsStill(display)) return;
-  const Rect size = display.picture.bounds();
-  const Rect seen = pixelsSeen(display, size);
-  if (seen.right <= size.right && seen.bottom <= size.bottom) return;
+  if (hasAllThatIsSeen(display) || !standsStill(display)) return;
   handler->decoder.endUpcoming();
   display.sample = 0;
 }
@@ -517,6 +514,12 @@ constexpr ComponentOperation displayCalls[] = {
 };
 
 }  // namespace
+
+bool hasAllThatIsSeen(const Display& display) {
+  if (!display.picture.isReduced) return true;
+  const Rect size = display.picture.bounds(), seen = pixelsSeen(display, size);
+  return seen.right <= size.right && seen.bottom <= size.bottom;
+}
 
 Rect neededSize(MediaHandler* handler, const Rect& whole) {
   Display& display = handler->display;

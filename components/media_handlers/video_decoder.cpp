@@ -82,7 +82,7 @@ OSErr VideoDecoder::render(const ShownSample& shown, Picture* picture) {
   // Nothing else is left here of a picture that was made ahead.
   const Display& display = handler_.display;
   if (picture != &display.picture && display.sample == sample && display.picture.showsBuffer() &&
-      !display.picture.isReduced)
+      hasAllThatIsSeen(display))
     return picture->copy(display.picture);
   const bool isThere = findKept(sample) != kept_.end() || (last_.sample == sample && last_.hasPicture);
   if (!isThere) {

@@ -150,6 +150,9 @@ TEST_F(DecodingAhead, MakesPicturesAsLargeAsTheyAreSeen) {
   SetMovieRate(film.movie, normalSpeed);
   film.play(0, 5);
   EXPECT_EQ(CodecAhead::size.load(), half);
+  const int drawn = CodecAhead::drawn;
+  KillPicture(GetMoviePict(film.movie, GetMovieTime(film.movie, nullptr)));
+  EXPECT_EQ(CodecAhead::drawn, drawn) << "the picture in the window is as large";
   SetMovieBox(film.movie, &whole);
   film.play(5, 10);
   EXPECT_EQ(CodecAhead::size.load(), whole);

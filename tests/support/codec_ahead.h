@@ -28,6 +28,7 @@ class CodecAhead {
   enum Manner { inOrder, late, twice, inAnotherOrder, notAll, lacksMemory, refuses };
   inline static Manner manner = inOrder;
   inline static int worksAhead = 0;  // instances
+  inline static int drawn = 0;       // frames, by the others
   // It waits before this frame; -1: before none.
   inline static std::atomic<int> stopsBefore = -1;
   inline static std::atomic<bool> hasStopped = false;
@@ -205,6 +206,7 @@ class CodecAhead {
   static OSErr draw(CodecAhead* self, CodecDecompressParams* parameters) {
     const auto* const data = reinterpret_cast<const std::uint8_t*>(parameters->data);
     if (!self->thread_.joinable()) {
+      ++drawn;
       const int shade = self->decode(data[0], data[1]);
       if (data[2]) return damagedFrame;
       const PixMap& pixels = parameters->destination;
