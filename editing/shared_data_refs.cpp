@@ -80,10 +80,12 @@ OSErr findOrAddDataRef(ComponentInstance from, std::int16_t index, ComponentInst
   if (!source) return static_cast<OSErr>(MediaAddDataRefBlob(to, there, dataRef, type));
   const bool isOther = isOtherData(from, index);
   if (type == 'alis' && !isOther) tellFromFormer(dataRef, source);
+  const bool isCut = isCutShort(from, index);
   std::int16_t count = 0;
   MediaGetDataRefBlobCount(to, &count);
   for (const std::int16_t i : upTo(count)) {
-    if (dataSourceOf(to, i) == source && isOtherData(to, i) == isOther) {
+    // A shorter clip may have taken the place of what the destination has there.
+    if (dataSourceOf(to, i) == source && isOtherData(to, i) == isOther && isCutShort(to, i) == isCut) {
       *there = i;
       return noErr;
     }

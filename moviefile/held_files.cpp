@@ -42,6 +42,11 @@ bool isOtherData(ComponentInstance media, std::int16_t index) {
   MediaGetPrivateInfo(media, mediaDataIsOther, index, &isOther);
   return isOther;
 }
+bool isCutShort(ComponentInstance media, std::int16_t index) {
+  bool isCut = false;
+  MediaGetPrivateInfo(media, mediaDataIsCutShort, index, &isCut);
+  return isCut;
+}
 OSErr openDataOf(ComponentInstance media, std::int16_t index, ComponentInstance* data) {
   if (isOtherData(media, index)) return unresolvedDataRef;
   const auto error = static_cast<OSErr>(MediaGetDataHandler(media, index, data));

@@ -141,7 +141,7 @@ bool MediaData::needsCopy(std::int16_t index) {
   bool leadsThere = true;
   return ComponentInstance{found.handler} && !(found.attributes & dataRefWasNotResolved) && canMove(type) &&
          DataHCompareDataRef(found.handler, dataRef, &leadsThere) == noErr && !leadsThere &&
-         !isOther(index) && !endsBefore(index, found.marks.end());
+         !isOther(index) && !isCutShort(index);
 }
 
 OSErr MediaData::flush(std::int16_t index) {
@@ -228,6 +228,10 @@ std::int64_t MediaData::storedPlace(std::int16_t index, std::int64_t offset) con
 bool MediaData::isOther(std::int16_t index) {
   Place* const found = place(index);
   return found && ComponentInstance{found->handler} && found->marks.isOther(found->handler);
+}
+bool MediaData::isCutShort(std::int16_t index) {
+  const Place* const found = place(index);
+  return found && endsBefore(index, found->marks.end());
 }
 Likeness MediaData::compareWithFile(std::int16_t index, Handle alias) const {
   const Place* const found = place(index);

@@ -65,6 +65,8 @@ class MediaData {
 
   // Whether another clip lies there now, of which nothing is read: see kinemo/own_plug_ins/clip_marks.h.
   bool isOther(std::int16_t index);
+  // Whether the file ends before the last sample.
+  bool isCutShort(std::int16_t index);
   // The one answer to whether the film's data is there: it was found, and is still the same.
   bool isMissing(std::int16_t index);
   // Whether any was missing when it was asked last. Looks into no file.

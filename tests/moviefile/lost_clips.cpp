@@ -447,6 +447,25 @@ TEST_F(LostClips, GetMoreSamplesWhateverTheirProjectTellsOfThem) {
   DisposeMovie(project);
 }
 
+// Where the former clip's part lay is nothing now.
+TEST_F(LostClips, AreSavedWithAShorterOneThatTookTheirPlaceAndWasDeleted) {
+  const std::string clip = "disk/card/clip.mov", hour(20'000, 'z');
+  makeFilm(clip, {hour.c_str(), "a dog"});
+  Movie project = NewMovie(0);
+  const auto insertEnd = [&] {
+    Movie film = open(clip);
+    const TimeValue half = GetMovieDuration(film) / 2;
+    EXPECT_EQ(InsertMovieSegment(film, project, half, half, GetMovieDuration(project)), noErr);
+    DisposeMovie(film);
+  };
+  insertEnd();
+  renderAnew(clip, {"some cat", "sleeps"});
+  insertEnd();
+  remove(clip);
+  saveNew(project);
+  EXPECT_EQ(plays(), "0 " + std::to_string(unresolvedDataRef) + " sleeps");
+}
+
 // Packed sound of a part of a clip lies in other runs than that of the clip.
 TEST_F(LostClips, AreTheSameWithAnotherDateAlsoWhenTheirSoundIsPacked) {
   if (!hasFFmpeg()) GTEST_SKIP();

@@ -19,6 +19,10 @@ struct ClipMark {
 // server, tells nothing.
 inline constexpr OSType mediaDataIsOther = 'doth';
 
+// Get: whether the file ends before the last sample, so that nobody can tell whether that is still the same. `second value` is
+// the address of a bool.
+inline constexpr OSType mediaDataIsCutShort = 'dcut';
+
 // Get: a new handle with all marks. Set: those of a media that has the same clip; the handle stays the caller's.
 inline constexpr OSType mediaDataMarks = 'dmrk';
 
