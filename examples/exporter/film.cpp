@@ -6,12 +6,16 @@
 
 static void write(const std::string& path, const std::string& made) {
   if (easy::isNoPlainFile(made)) throw easy::Error{dupFNErr, made};
+  if (!easy::hasFolder(made)) throw easy::Error{dirNFErr, made};
   const easy::Film movie = easy::open(path);
   const easy::File file(made);
-  easy::check(
+  const OSErr error =
       ConvertMovieToDataRef(movie, nullptr, file.dataRef, file.type, made.ends_with(".ppm") ? 'PPMs' : 'mpg4',
-                            0, conversionReplacesFile, nullptr),
-      made);
+                            0, conversionReplacesFile, nullptr);
+  if (error == handlerNotOpened)
+    throw easy::Error{error, made,
+                      "The exporter for \u201c" + made + "\u201d is not installed. README.md tells how."};
+  easy::checkWritten(error, movie, made);
 }
 
 int main(int count, char** arguments) {

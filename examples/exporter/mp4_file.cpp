@@ -103,7 +103,47 @@ void MP4File::open(Track* track, AVCodecID codec, Set setFormat) {
   check(avcodec_parameters_from_context(track->stream->codecpar, encoder));
 }
 
-void MP4File::begin() { check(avformat_write_header(file_.get(), nullptr)); }
+// --- What is said about the film
+
+void MP4File::addText(const char* name, const std::string& text) {
+  check(av_dict_set(&file_->metadata, name, text.c_str(), 0));
+}
+
+void MP4File::addChapter(const easy::Chapter& chapter, TimeScale scale) {
+  auto* const added = static_cast<AVChapter*>(av_mallocz(sizeof(AVChapter)));
+  int count = static_cast<int>(file_->nb_chapters);
+  if (!added) check(AVERROR(ENOMEM));
+  *added = {count, {1, scale}, chapter.start, chapter.end, nullptr};
+  const int result = av_dynarray_add_nofree(&file_->chapters, &count, added);
+  if (result < 0) av_free(added);
+  check(result);
+  file_->nb_chapters = static_cast<unsigned>(count);
+  check(av_dict_set(&added->metadata, "title", chapter.name.c_str(), 0));
+}
+
+void MP4File::addCover(const std::string& picture) {
+  const bool isPNG = picture.starts_with("\x89PNG");
+  if (!isPNG && !picture.starts_with("\xFF\xD8")) return;  // players know no others
+  cover_ = picture;
+  AVStream* const stream = avformat_new_stream(file_.get(), nullptr);
+  if (!stream) check(AVERROR(ENOMEM));
+  stream->disposition = AV_DISPOSITION_ATTACHED_PIC;
+  stream->codecpar->codec_type = AVMEDIA_TYPE_VIDEO;
+  stream->codecpar->codec_id = isPNG ? AV_CODEC_ID_PNG : AV_CODEC_ID_MJPEG;
+  stream->codecpar->width = stream->codecpar->height = 1;  // wanted, and written nowhere
+}
+
+void MP4File::begin() {
+  check(avformat_write_header(file_.get(), nullptr));
+  if (cover_.empty()) return;
+  AVPacket* const packet = packet_.get();
+  check(av_new_packet(packet, static_cast<int>(cover_.size())));
+  std::copy(cover_.begin(), cover_.end(), packet->data);
+  packet->stream_index = static_cast<int>(file_->nb_streams) - 1;
+  packet->pts = packet->dts = 0;
+  packet->flags = AV_PKT_FLAG_KEY;
+  check(av_interleaved_write_frame(file_.get(), packet));
+}
 
 // --- Pictures and sound
 

@@ -37,6 +37,9 @@ class MP4File {
   // What the film has is said first. Its last picture is seen until its end.
   void addPictures(const Pictures& pictures, TimeScale scale, TimeValue end);
   void addSound(int rate);
+  void addText(const char* name, const std::string& text);  // such as "title"
+  void addChapter(const easy::Chapter& chapter, TimeScale scale);
+  void addCover(const std::string& picture);  // as a PNG or JPEG file has it
   void begin();
 
   void write(const Pictures& picture, TimeValue time);
@@ -69,6 +72,7 @@ class MP4File {
   std::unique_ptr<AVPacket, Free<av_packet_free>> packet_{av_packet_alloc()};
   std::unique_ptr<SwsContext, Free<sws_freeContext>> scaler_;
   Track pictures_, sound_;
+  std::string cover_;
   std::int64_t end_ = 0;      // of the pictures
   std::int64_t samples_ = 0;  // of sound that were written
 };

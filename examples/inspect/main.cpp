@@ -1,27 +1,6 @@
 // Tells what is in a movie, and what is missing to play it: inspect FILE
-#include <host/mirel/array.h>
-#include <host/mirel/dictionary.h>
-#include <host/mirel/number.h>
-#include <host/mirel/owned.h>
-#include <host/mirel/string.h>
 #include <kinemo/calls/media_handler.h>
 #include <kinemo/easy.h>
-
-static void printChapters(Movie movie) {
-  Owned<MRArrayRef> chapters;
-  if (KMGetMovieProperty(movie, 'chap', 'clst', sizeof(MRArrayRef), chapters.out(), nullptr) != noErr) return;
-  for (MRIndex i = 0; i < MRArrayGetCount(chapters); ++i) {
-    const auto chapter = static_cast<MRDictionaryRef>(MRArrayGetValueAtIndex(chapters, i));
-    std::int32_t start = 0;
-    char name[256] = {};
-    MRNumberGetValue(static_cast<MRNumberRef>(MRDictionaryGetValue(chapter, MRLiteral("StartTime"))),
-                     kMRNumberSInt32, &start);
-    MRStringGetCString(static_cast<MRStringRef>(MRDictionaryGetValue(chapter, MRLiteral("Name"))), name,
-                       sizeof name, encodingUTF8);
-    std::printf("chapter  %s, at %.1f seconds\n", easy::printable(name).c_str(),
-                double(start) / GetMovieTimeScale(movie));
-  }
-}
 
 int main(int count, char** arguments) {
   if (count != 2) return std::fprintf(stderr, "inspect FILE\n"), 2;
@@ -30,7 +9,9 @@ int main(int count, char** arguments) {
     std::printf("length   %.1f seconds\n", easy::secondsOf(movie));
     for (const auto& [text, language] : easy::Titles(movie).all())
       std::printf("title    %s %s\n", easy::printable(text).c_str(), easy::printable(language).c_str());
-    printChapters(movie);
+    for (const easy::Chapter& chapter : easy::chaptersOf(movie))
+      std::printf("chapter  %s, at %.1f seconds\n", easy::printable(chapter.name).c_str(),
+                  double(chapter.start) / GetMovieTimeScale(movie));
     for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
       const Track track = GetMovieIndTrack(movie, i);
       Str255 kind = {};

@@ -9,6 +9,7 @@
 
 #include "kinemo/kinemo.h"  // first, since it says what is wrong with older compilers
 
+#include "kinemo/easy/chapters.h"
 #include "kinemo/easy/errors.h"
 #include "kinemo/easy/movies.h"
 #include "kinemo/easy/new_film.h"

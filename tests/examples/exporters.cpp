@@ -80,6 +80,34 @@ TEST_F(Exporters, MakeOneTrackOfPicturesAndOneOfSound) {
   EXPECT_EQ(ffprobe("all.mp4", "stream=duration", "-select_streams v"), std::vector<std::string>{"2.000000"});
 }
 
+TEST_F(Exporters, TellTheTitleTheCoverAndTheChapters) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_TRUE(ffmpeg("-f lavfi -i color=red:s=20x10 -frames:v 1 cover.png"));
+  easy::NewFilm film(pathOf("film.mov"), 64, 48);
+  film.add(easy::Canvas(64, 48), 3);
+  film.addTitle("Ein Tag", "de");
+  film.addTitle("Mar\u00eda's day", "");
+  film.addChapter("Morning", 0);
+  film.addChapter("Caf\u00e9", 1.5);
+  film.save();
+  const MovieIn saved("film.mov");
+  KMMetaDataContext metaData = nullptr;
+  ASSERT_EQ(KMCopyMovieMetaData(saved.movie, &metaData), noErr);
+  constexpr OSType artwork = 'artw';
+  const std::string cover = read("cover.png");
+  EXPECT_EQ(KMMetaDataAddItem(metaData, 'tnrs', 'comn', &artwork, sizeof artwork, cover.data(),
+                              static_cast<std::uint32_t>(cover.size()), metaDataPNG, nullptr),
+            noErr);
+  KMMetaDataRelease(metaData);
+  ASSERT_EQ(exportFilm(saved.movie), noErr);
+
+  EXPECT_EQ(ffprobe("all.mp4", "format_tags=title"), std::vector<std::string>{"Mar\u00eda's day"});
+  EXPECT_EQ(ffprobe("all.mp4", "chapter=start_time,end_time:chapter_tags=title"),
+            (std::vector<std::string>{"0.000000,1.500000,Morning", "1.500000,3.000000,Caf\u00e9"}));
+  ASSERT_TRUE(ffmpeg("-i all.mp4 -map 0:v:1 -c copy -f image2pipe shown.png"));
+  EXPECT_EQ(read("shown.png"), cover);
+}
+
 // Until the new one is whole, also when the user has enough of it or a clip is missing.
 TEST_F(Exporters, LeaveTheFilmThatWasThere) {
   if (!hasFFmpeg()) GTEST_SKIP();

@@ -218,6 +218,19 @@ inline std::string sourceOf(Movie movie) {
   return source.empty() ? "the movie" : source;
 }
 
+// After writing a new file of what a movie plays: an error names that file, or what of the movie could not be read.
+inline void checkWritten(OSErr error, Movie movie, const std::string& path) {
+  const std::string missing = error == unresolvedDataRef || error == fnfErr ? missingClipOf(movie) : "";
+  if (!missing.empty())
+    throw Error{error, missing,
+                "\u201c" + missing + "\u201d was not found, and the film plays a part of it."};
+  const std::string source = error == noErr ? "" : sourceOf(movie);
+  // No writing ends so, and servers break off more often than disks.
+  const bool isReading =
+      error == eofErr || error == transferFailed || error == noCodec || (error == ioErr && isAddress(source));
+  check(error, isReading ? source : path);
+}
+
 // Saves a movie with all its data in one new file. When that fails, a film that was there stays.
 inline void save(Movie movie, const std::string& path) {
   std::error_code ignored;
@@ -229,14 +242,7 @@ inline void save(Movie movie, const std::string& path) {
                                              'KNPL', 0, createMovieFileDeleteCurFile));
   const OSErr error = GetMoviesError();
   if (error != noErr && isNew) std::filesystem::remove(path, ignored);
-  const std::string missing = error == unresolvedDataRef || error == fnfErr ? missingClipOf(movie) : "";
-  if (!missing.empty())
-    throw Error{error, missing,
-                "\u201c" + missing + "\u201d was not found, and the film plays a part of it."};
-  const std::string source = error == noErr ? "" : sourceOf(movie);
-  // No writing ends so, and servers break off more often than disks.
-  const bool isReading = error == eofErr || error == transferFailed || (error == ioErr && isAddress(source));
-  check(error, isReading ? source : path);
+  checkWritten(error, movie, path);
 }
 
 // Why a film that was opened is not saved in its place: the usual texts are about files that nobody can open. Empty where
