@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <fstream>
+#include <functional>
 #include <iterator>
 
 #include "host/testing/memory.h"
@@ -296,6 +297,7 @@ TEST(Easy, ATitleChangesInTheFilmsOwnFile) {
                 const std::vector<easy::Title> titles = easy::Titles(easy::open("titled.mov")).all();
                 ASSERT_EQ(titles.size(), 1u);
                 EXPECT_EQ(titles[0].text, title);
+                EXPECT_EQ(titles[0].language, "");  // or other programs would not see a copy
               }
             }),
             0);
@@ -387,19 +389,45 @@ TEST(Easy, FilmsAreCutBetweenPictures) {
   }
 }
 
+// In any order; each has a moment of its own, also at the film's end.
 TEST(Easy, ChaptersBeginAtTheirTimes) {
   if (!hasFFmpeg()) GTEST_SKIP();
+  const struct {
+    std::vector<double> starts;
+    std::vector<std::string> seen;
+  } films[] = {{{2.5, 1}, {"1.000000,2.500000", "2.500000,4.000000"}},
+               {{4, 0, 0}, {"0.000000,0.001667", "0.001667,3.998333", "3.998333,4.000000"}}};
   std::filesystem::create_directory(scratchFolder() / "files");
+  for (const auto& [starts, seen] : films) {
+    EXPECT_EQ(easy::run([&] {
+                easy::NewFilm film(scratchFolder() / "files/film.mov", 1, 1);
+                for (const double start : starts) film.addChapter("A chapter", start);
+                film.addFrame('raw ', 1, 1, "ARGB", 2);
+                EXPECT_NE(textOf([&] { film.save(); }).find("after the end"), std::string::npos);
+                film.addFrame('raw ', 1, 1, "ARGB", 2);
+                film.save();
+                EXPECT_EQ(GetMovieTrackCount(film), 2);
+              }),
+              0);
+    EXPECT_EQ(ffprobe("film.mov", "chapter=start_time,end_time:chapter_tags="), seen);
+  }
+}
+
+TEST(Easy, NothingIsLostInAFilmThatIsSavedAlready) {
   EXPECT_EQ(easy::run([] {
-              easy::NewFilm film(scratchFolder() / "files/film.mov", 1, 1);
-              film.addFrame('raw ', 1, 1, "ARGB", 4);
-              film.addChapter("Later", 2.5);
-              film.addChapter("Late", 1);
+              easy::NewFilm film("film.mov", 1, 1);
+              film.addFrame('raw ', 1, 1, "ARGB", 1);
+              EXPECT_NE(textOf([&] { film.addChapter("A chapter", -1); }).find("before the film"),
+                        std::string::npos);
               film.save();
+              const std::function<void()> late[] = {
+                  [&] { film.addFrame('raw ', 1, 1, "ARGB", 1); }, [&] { film.addSound({0}, 8000); },
+                  [&] { film.addChapter("A chapter", 0); }, [&] { film.addTitle("A title", ""); },
+                  [&] { film.save(); }};
+              for (const auto& add : late)
+                EXPECT_NE(textOf(add).find("is saved already"), std::string::npos) << &add - late;
             }),
             0);
-  EXPECT_EQ(ffprobe("film.mov", "chapter=start_time:chapter_tags="),
-            (std::vector<std::string>{"1.000000", "2.500000"}));
 }
 
 TEST(Easy, TextsOfFilmsGiveTheTerminalNoOrders) {

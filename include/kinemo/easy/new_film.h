@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -31,6 +32,7 @@ class NewFilm {
   }
   // A picture as its codec reads it.
   void addFrame(OSType codec, int width, int height, const std::string& data, double seconds) {
+    movie_.checkIsNotSaved();
     ImageDescription image{};
     image.size = sizeof image;
     image.codec = codec;
@@ -84,13 +86,18 @@ class NewFilm {
                timeIn(timeScale, seconds), 1, movie_.path());
   }
 
-  // A chapter lasts until the next one begins, the last one to the end.
+  // A chapter lasts until the next one begins, the last one to the end. They may come in any order, and before the
+  // pictures that they are about.
   void addChapter(const std::string& name, double start) {
+    movie_.checkIsNotSaved();
+    if (!(start >= 0))
+      throw std::runtime_error("The chapter \u201c" + name + "\u201d begins before the film.");
     chapters_.push_back({name, timeIn(timeScale, start)});
   }
 
   // The language is written as in "de" or "en_US".
   void addTitle(const std::string& title, const std::string& language) {
+    movie_.checkIsNotSaved();
     Titles(movie_).add({title, language});
   }
 
@@ -107,19 +114,38 @@ class NewFilm {
   };
 
   Track newTrack(OSType type, int width, int height, TimeScale scale) {
+    movie_.checkIsNotSaved();
     return easy::newTrack(movie_, type, width, height, scale, movie_.path());
+  }
+
+  // Each needs a moment of its own, also one at the film's end.
+  void placeChapters(TimeValue end) {
+    const Chapter& last = chapters_.back();
+    auto room = end - static_cast<TimeValue>(chapters_.size());
+    if (last.start > end + 1 || room < 0)
+      throw std::runtime_error("The chapter \u201c" + last.name + "\u201d begins after the end of \u201c" +
+                               movie_.path() + "\u201d.");
+    TimeValue free = 0;
+    for (Chapter& chapter : chapters_) {
+      chapter.start = std::clamp(chapter.start, free, room++);
+      free = chapter.start + 1;
+    }
   }
 
   void addChapterTrack() {
     std::stable_sort(chapters_.begin(), chapters_.end(),
                      [](const Chapter& a, const Chapter& b) { return a.start < b.start; });
     const TimeValue end = GetMovieDuration(movie_);
+    placeChapters(end);
     const Track track = newTrack('text', 0, 0, timeScale);
+    const TimeValue first = chapters_.front().start;
     for (std::size_t i = 0; i < chapters_.size(); ++i) {
-      const TimeValue next = i + 1 < chapters_.size() ? chapters_[i + 1].start : end;
+      // The last one goes on behind the film's end: other programs take the length of all texts for the time of that.
+      const TimeValue next = i + 1 < chapters_.size() ? chapters_[i + 1].start : end + first;
       addText(track, {}, chapters_[i].name, next - chapters_[i].start, movie_.path());
     }
-    SetTrackOffset(track, chapters_.front().start);
+    SetTrackOffset(track, first);
+    check(DeleteTrackSegment(track, end, first), movie_.path());
     SetTrackEnabled(track, false);
     check(AddTrackReference(pictures_, track, 'chap', nullptr));
     chapters_.clear();  // who had no room may save again

@@ -126,9 +126,13 @@ class NewMovie {
   operator Word() const { return Movie{movie_}; }  // for calls to components
   const std::string& path() const { return path_; }
 
-  void save() {
+  // What is added to a saved one goes nowhere.
+  void checkIsNotSaved() const {
     if (!storage_)
       throw std::runtime_error("\u201c" + path_ + "\u201d is saved already. Open it to change it further.");
+  }
+  void save() {
+    checkIsNotSaved();
     if (place_.replacesDataOf(movie_)) {
       // It takes that data along, which would go with the older film.
       easy::save(movie_, path_);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "kinemo/easy/errors.h"
@@ -28,7 +29,8 @@ class Titles {
       KMMetaDataGetItemValue(metaData_, item, text.data(), size, nullptr);
       char language[16] = {};
       KMMetaDataGetItemProperty(metaData_, item, 'mdit', 'loc ', sizeof language - 1, language, nullptr);
-      titles.push_back({text, language});
+      const std::string_view undetermined = "und";
+      titles.push_back({text, language == undetermined ? "" : language});
     }
     return titles;
   }
