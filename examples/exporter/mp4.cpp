@@ -66,7 +66,7 @@ void writeFilm(Movie film, Output& output, const Progress& progress) {
   MP4File file(output);
   if (pictures) file.addPictures(*pictures, scale, duration);
   if (sound.rate > 0) file.addSound(sound.rate);
-  AboutFilm(film).writeTo(file);
+  tellAbout(film, file);
   file.begin();
   for (TimeValue time = 0; time < duration;) {
     // Players that jump into a picture show the next one, so none is long.

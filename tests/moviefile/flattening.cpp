@@ -383,6 +383,23 @@ TEST_F(Flattening, KeepsTheNamesAndDataOfAllClips) {
   DisposeMovie(flat);
 }
 
+// The third clip goes on in the first one's track, and so comes to lie behind the others.
+TEST_F(Flattening, ShowsWhatLiesBehindAClipThatPausesThere) {
+  Film film("r");
+  const Track others = film.addTrack("bb"), last = film.addTrack("g");
+  constexpr RGBColor whole{0xFFFF, 0xFFFF, 0xFFFF};
+  ASSERT_EQ(MediaSetGraphicsMode(GetMediaHandler(GetTrackMedia(others)), blendMode, &whole), noErr);
+  InsertEmptyTrackSegment(others, 0, frame);
+  InsertEmptyTrackSegment(others, 2 * frame, frame);
+  InsertEmptyTrackSegment(last, 0, 2 * frame);
+  ASSERT_EQ(film.plays(), "rbgb");
+  const Movie flat = flatten(film, flattenAddMovieToDataFork);
+  ASSERT_NE(flat, nullptr) << GetMoviesError();
+  EXPECT_EQ(GetMovieTrackCount(flat), 2);
+  EXPECT_EQ(seen(flat), "rbgb");
+  DisposeMovie(flat);
+}
+
 TEST_F(Flattening, KeepsTracksWithoutMedia) {
   Film film("rgb");
   ASSERT_NE(NewMovieTrack(film, 0, 0, 0), nullptr);
