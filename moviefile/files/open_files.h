@@ -31,6 +31,7 @@ struct OpenFileRecord : KeptRecord {
   std::int64_t movieSize GUARDED_BY(appending), appendCount GUARDED_BY(appending);
   // Up to here the disk had room for data, and for saving behind it, when it was asked last.
   std::int64_t roomSeen GUARDED_BY(appending);
+  std::int64_t refusedAt GUARDED_BY(appending);  // where the disk had none for the next sample
 
   // What was appended and is not in the file yet: `writeBufferFill` bytes that belong at
   // `writeBufferOffset`. Meanwhile the fork has room for the whole buffer.

@@ -65,10 +65,12 @@ OSErr writeAtEnd(std::int16_t reference, const char* bytes, Size count, Size* wr
 constexpr std::int64_t roomStep = 0x20000;  // in which the disk is asked for room
 
 // What is kept behind the data for saving: a movie atom grows with each sample, and may be written into the file of
-// resources too. Besides, some disks write no byte in its old place, and give room back only in steps.
-std::int64_t roomForSaving(const OpenFileRecord& record) REQUIRES(record.appending) {
+// resources too. Besides, some disks write no byte in its old place, and give room back only in steps. One more step is
+// for what comes after a refusal, such as the film's chapters.
+std::int64_t roomForSaving(const OpenFileRecord& record, std::int64_t end) REQUIRES(record.appending) {
   constexpr std::int64_t forSample = 96;
-  return 2 * (roomStep + record.movieSize) + record.appendCount * forSample;
+  const bool wasRefused = record.refusedAt > 0 && end < record.refusedAt + roomStep;
+  return (wasRefused ? 2 : 3) * roomStep + 2 * record.movieSize + record.appendCount * forSample;
 }
 
 // Sees to it that the disk has room for more data, and behind that for saving: who records until the disk is full saves
@@ -76,7 +78,7 @@ std::int64_t roomForSaving(const OpenFileRecord& record) REQUIRES(record.appendi
 // still have one.
 OSErr keepRoom(std::int16_t reference, OpenFileRecord& record, std::int64_t end, Size count)
     REQUIRES(record.appending, record.buffering) {
-  const std::int64_t forSaving = roomForSaving(record), behind = end + count;
+  const std::int64_t forSaving = roomForSaving(record, end), behind = end + count;
   const bool isFirst = !std::exchange(record.keepsRoom, true),
              wasSeen = behind + forSaving <= record.roomSeen;
   // Who opens the file for each sample would make all of that room and give it back each time. Only a disk that is nearly
@@ -94,6 +96,7 @@ OSErr keepRoom(std::int16_t reference, OpenFileRecord& record, std::int64_t end,
     return error;
   }
   record.roomSeen = 0;
+  record.refusedAt = end;
   error = flushWriteBuffer(record);
   if (error != noErr) return error;
   // The movie comes behind the data. The rest goes back, for all else that saving writes.

@@ -276,6 +276,7 @@ TEST(Easy, WhatWasRecordedUntilTheDiskWasFullStays) {
   EXPECT_EQ(easy::run([] {
               easy::NewFilm film("full/again.mov", 1, 1);
               film.addFrame('raw ', 1, 1, "ARGB", 1);
+              film.addChapter("The only one", 0);
               limitRoom(0);
               EXPECT_NE(textOf([&] { film.save(); }), "");
               limitRoom(-1);
@@ -283,6 +284,35 @@ TEST(Easy, WhatWasRecordedUntilTheDiskWasFullStays) {
             }),
             0);
   EXPECT_EQ(secondsIn("full/again.mov"), 1);
+  EXPECT_EQ(easy::run([] { EXPECT_EQ(GetMovieTrackCount(easy::open("full/again.mov")), 2); }), 0);
+}
+
+TEST(Easy, AFullDiskHasRoomForTheChapters) {
+  EXPECT_EQ(easy::run([] {
+              easy::NewFilm film("chapters.mov", 1, 1);
+              limitRoom(1'000'000);
+              EXPECT_NE(textOf([&] {
+                          for (;;) film.addFrame('raw ', 1, 1, std::string(300, 'A'), 1);
+                        }),
+                        "");
+              for (int i = 0; i < 50; ++i) film.addChapter("One of many chapters", i);
+              film.save();
+              limitRoom(-1);
+            }),
+            0);
+}
+
+// What nobody could open goes.
+TEST(Easy, AFilmThatCannotBeSavedLeavesNothing) {
+  EXPECT_EQ(easy::run([] {
+              easy::NewFilm film("lost.mov", 1, 1);
+              film.addFrame('raw ', 1, 1, "ARGB", 1);
+              limitRoom(0);
+              film.save();
+            }),
+            1);
+  limitRoom(-1);
+  EXPECT_FALSE(std::filesystem::exists("lost.mov"));
 }
 
 TEST(Easy, ATitleChangesInTheFilmsOwnFile) {

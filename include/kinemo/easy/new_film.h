@@ -5,6 +5,7 @@
 #include <cmath>
 #include <stdexcept>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "kinemo/easy/new_movie.h"
@@ -133,11 +134,14 @@ class NewFilm {
   }
 
   void addChapterTrack() {
+    // Made anew when there was no room to save, and hidden when there is none for all of it.
+    if (chapterTrack_) DisposeMovieTrack(std::exchange(chapterTrack_, nullptr));
     std::stable_sort(chapters_.begin(), chapters_.end(),
                      [](const Chapter& a, const Chapter& b) { return a.start < b.start; });
     const TimeValue end = GetMovieDuration(movie_);
     placeChapters(end);
-    const Track track = newTrack('text', 0, 0, timeScale);
+    const Track track = chapterTrack_ = newTrack('text', 0, 0, timeScale);
+    SetTrackEnabled(track, false);
     const TimeValue first = chapters_.front().start;
     for (std::size_t i = 0; i < chapters_.size(); ++i) {
       // The last one goes on behind the film's end: other programs take the length of all texts for the time of that.
@@ -146,15 +150,14 @@ class NewFilm {
     }
     SetTrackOffset(track, first);
     check(DeleteTrackSegment(track, end, first), movie_.path());
-    SetTrackEnabled(track, false);
-    check(AddTrackReference(pictures_, track, 'chap', nullptr));
-    chapters_.clear();  // who had no room may save again
+    check(SetTrackReference(pictures_, track, 'chap', 1));
   }
 
   NewMovie movie_;
   const Track pictures_;
   double seconds_ = 0;  // how long its pictures last
   std::vector<Chapter> chapters_;
+  Track chapterTrack_ = nullptr;
 };
 
 }  // namespace easy

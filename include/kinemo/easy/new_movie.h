@@ -116,9 +116,9 @@ class NewMovie {
   ~NewMovie() {
     if (!storage_) return;
     const bool lacksRoom = (lacksRoom_ || GetMoviesError() == dskFulErr) && GetMovieDuration(movie_) > 0;
-    if (lacksRoom) AddMovieToStorage(movie_, storage_);
+    const bool isSaved = lacksRoom && AddMovieToStorage(movie_, storage_) == noErr;
     CloseMovieStorage(storage_);
-    if (lacksRoom) place_.keep();
+    if (isSaved) place_.keep();
   }
   NewMovie(const NewMovie&) = delete;
   NewMovie& operator=(const NewMovie&) = delete;
