@@ -78,14 +78,13 @@ std::int64_t roomForSaving(const OpenFileRecord& record, std::int64_t end) REQUI
 // still have one.
 OSErr keepRoom(std::int16_t reference, OpenFileRecord& record, std::int64_t end, Size count)
     REQUIRES(record.appending, record.buffering) {
-  const std::int64_t forSaving = roomForSaving(record, end), behind = end + count;
-  const bool isFirst = !std::exchange(record.keepsRoom, true),
-             wasSeen = behind + forSaving <= record.roomSeen;
-  // Who opens the file for each sample would make all of that room and give it back each time. Only a disk that is nearly
-  // full is worth that: some lose room with each sample, so what was seen there is soon gone.
+  const std::int64_t forSaving = roomForSaving(record, end), last = end + count + forSaving;
+  const bool isFirst = !record.writeBuffer, wasSeen = last <= record.roomSeen;
+  // Who opens the file for each sample would make that room and give it back each time. Only a disk that is nearly full is
+  // worth that: some lose room with each sample, so what was seen there is soon gone.
   constexpr std::int64_t plenty = 0x4000000;
-  const bool isSure = isFirst && wasSeen && roomForFork(reference) >= count + forSaving + plenty;
-  const std::int64_t last = isSure ? behind : behind + forSaving;
+  if (isFirst && wasSeen && roomForFork(reference) >= count + forSaving + plenty) return noErr;
+  record.keepsRoom = true;
   const std::int64_t needed = last + roomStep - last % roomStep - end;
   OSErr error = FSReserveForkRoom(reference, end, needed);
   // A disk that reserves none can at least say how much it has.
