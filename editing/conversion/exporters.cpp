@@ -6,7 +6,9 @@
 #include "host/memory.h"
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/calls/standard.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/own_plug_ins/export_source.h"
+#include "movie/movie.h"
 #include "movie/records.h"
 
 OSErr openGiven(ComponentInstance given, OwnedInstance* opened, ComponentInstance* instance) {
@@ -33,6 +35,14 @@ std::uint32_t exporterFlags(ComponentInstance exporter) {
   return description.flags;
 }
 
+// Whether the exporter is for one type of media, and the movie has no such track.
+static bool isForOtherMovies(ComponentInstance exporter, Movie movie) {
+  ComponentDescription description{};
+  GetComponentInfo(exporter, &description, nullptr);
+  const OSType taken = description.manufacturer;
+  return taken != 0 && !GetMovieIndTrackType_priv(movie, 1, taken, matchesMediaType);
+}
+
 bool ExporterSearch::next(OwnedInstance* exporter) {
   if (error_ == componentNotThreadSafeErr) return false;
   while ((last_ = FindNextComponent(last_, &wanted_))) {
@@ -56,7 +66,11 @@ bool ExporterSearch::takes(ComponentInstance exporter) {
   std::uint8_t isValid = 1;
   MovieExportValidate(exporter, movie_, onlyTrack_, &isValid);  // one that cannot say takes everything
   if (isValid == 1) return true;
-  error_ = paramErr;
+  if (!isForOtherMovies(exporter, movie_)) {
+    error_ = paramErr;
+  } else if (error_ == noErr) {
+    error_ = noTrackAtIndex;
+  }
   return false;
 }
 

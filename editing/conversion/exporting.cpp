@@ -99,7 +99,7 @@ class Conversion {
   }
 
   OSErr findExporter() {
-    OSErr error = noErr;
+    OSErr error = noErr, reason = handlerNotOpened;
     for (const std::uint32_t flags : {exportsMovies + 0u, kinds}) {
       const ComponentDescription wanted = description(flags);
       opened_.reset(FindMovieExporterFromComponentDescription(request_.movie, request_.onlyTrack,
@@ -108,8 +108,9 @@ class Conversion {
       request_.exporter = opened_;
       if (opened_) return noErr;
       if (error == componentNotThreadSafeErr) return error;
+      if (error == noTrackAtIndex) reason = error;
     }
-    return handlerNotOpened;
+    return reason;
   }
 
   // For files the next exporter goes on when one fails.

@@ -28,7 +28,7 @@ OSErr findExporter(Movie movie, Track track, OSType type, OwnedInstance* exporte
   ExporterSearch named(movie, track, {'spit', type, 0, kinds, kinds}, mediaType);
   if (named.next(exporter)) return noErr;
   const OSErr error = plain.error() != noErr ? plain.error() : named.error();
-  if (error == componentNotThreadSafeErr) return error;
+  if (error == componentNotThreadSafeErr || error == noTrackAtIndex) return error;
   return error != noErr && error != paramErr ? handlerNotOpened : noHandlerFound;
 }
 

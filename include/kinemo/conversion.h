@@ -54,8 +54,8 @@ void ConvertDataRefToMovieDataRef(Handle input, OSType inputType, Handle output,
 
 // --- From movies. A track means that only this one is exported. 0 as the type of the file: that of the
 // exporter; as its creator: the program that such files belong to. The movie's own progress procedure hears
-// of it. Without a dialog the output is needed; with one it is only a proposal. handlerNotOpened: nobody
-// writes files of this type, or nobody can write this movie so.
+// of it. Without a dialog the output is needed; with one it is only a proposal. handlerNotOpened: nobody writes
+// such files, or not of this movie. noTrackAtIndex: it has nothing for them, as a silent one for 'WAVE'.
 //
 // An open exporter can be given settings first (MovieExportSetSettingsFromAtomContainer, in
 // kinemo/calls/movie_exporter.h). That for 'WAVE' takes an atom 'wave' 1 of 8 big-endian bytes: the rate (4),

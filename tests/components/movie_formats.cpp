@@ -74,6 +74,14 @@ TEST_F(MovieFormats, SoundComesBackFromAWaveFile) {
   EXPECT_EQ(GetMoviesError(), noErr);
   EXPECT_EQ(GetHandleSize(data), 44 + 4410 * 4);
 
+  const Movie silent = NewMovie(0);
+  FSSpec file = specOf("silent.wav");
+  ConvertMovieToFile(silent, nullptr, &file, 'WAVE', 0, 0, nullptr, 0, nullptr);
+  EXPECT_EQ(GetMoviesError(), noTrackAtIndex);
+  EXPECT_EQ(ConvertMovieToDataRef(silent, nullptr, refOf("silent.wav"), 'alis', 'WAVE', 0, 0, nullptr),
+            noTrackAtIndex);
+  DisposeMovie(silent);
+
   const std::string before = read("out.wav");
   const auto save = [&] {
     return ConvertMovieToDataRef(movie, nullptr, refOf("out.wav"), 'alis', 'WAVE', 0, conversionReplacesFile,
