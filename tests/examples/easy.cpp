@@ -119,6 +119,57 @@ TEST(Easy, AFilmFillsAPictureOfAnySizeAndKeepsItsProportions) {
             0);
 }
 
+TEST(Easy, ClipsOfDifferentSizesFollowEachOtherInTheMiddle) {
+  constexpr struct {
+    int width, height;
+    Rect place;
+  } clips[] = {{40, 20, {5, 0, 25, 40}}, {20, 60, {0, 15, 30, 25}}, {7, 7, {0, 5, 30, 35}}};
+  EXPECT_EQ(easy::run([&] {
+              for (const auto& [width, height, place] : clips) {
+                easy::NewFilm clip("clip.mov", width, height);
+                clip.addFrame('raw ', 1, 1, "ARGB", 1);
+                const Track track = GetMovieIndTrack(clip, 1);
+                MatrixRecord aside;
+                SetIdentityMatrix(&aside);
+                TranslateMatrix(&aside, -30 * fixedOne, 9 * fixedOne);
+                SetTrackMatrix(track, &aside);
+                Rect seen;
+                easy::layInPlace(clip, 40, 30);
+                GetMovieBox(clip, &seen);
+                EXPECT_TRUE(EqualRect(&seen, &place)) << width;
+              }
+            }),
+            0);
+}
+
+// Letters of any script, which take the lines that they need.
+TEST(Easy, TextIsDrawnInTheMiddleOfItsPlace) {
+  EXPECT_EQ(easy::run([] {
+              constexpr Rect place{0, 50, 100, 150};
+              const auto draw = [&](const easy::Canvas& canvas, const std::string& text) {
+                easy::drawText(text, 12, place);
+                Rect drawn{100, 200, 0, 0};
+                for (int y = 0; y < 100; ++y)
+                  for (int x = 0; x < 200; ++x)
+                    if (canvas.row(y)[4 * x + 1] == 0)
+                      drawn = rectOf(std::min<int>(drawn.top, y), std::min<int>(drawn.left, x),
+                                     std::max<int>(drawn.bottom, y), std::max<int>(drawn.right, x));
+                return drawn;
+              };
+              const Rect one = draw(easy::Canvas(200, 100), "\u041C\u0438\u0440"),
+                         many = draw(easy::Canvas(200, 100),
+                                     "\u041C\u0438\u0440, and words for which one line has no room");
+              EXPECT_NEAR(one.left + one.right, 200, 3);
+              EXPECT_NEAR(one.top + one.bottom, 100, 10);
+              EXPECT_LT(one.right - one.left, 40) << "three letters, not six";
+              EXPECT_GT(many.bottom - many.top, 2 * (one.bottom - one.top));
+              EXPECT_GE(many.left, place.left);
+              EXPECT_LE(many.right, place.right);
+              EXPECT_NE(textOf([&] { easy::drawText("\xFF", 12, place); }), "");
+            }),
+            0);
+}
+
 TEST(Easy, PicturesMayBeVeryWide) {
   if (!hasFFmpeg()) GTEST_SKIP();
   constexpr int width = 22000;
@@ -205,6 +256,30 @@ TEST(Easy, TheSoundOfAFileGoesIntoTheFilm) {
               EXPECT_EQ(GetMediaDuration(GetTrackMedia(GetMovieIndTrack(film, 2))), 8000);
             }),
             0);
+}
+
+// Whoever gets the film has nothing else. A newcomer may save it either way.
+TEST(Easy, ANewMovieHasAllThatItPlays) {
+  for (const bool isNamedTwice : {false, true}) {
+    EXPECT_EQ(easy::run([&] {
+                easy::NewFilm clip("clip.mov", 1, 1);
+                clip.addFrame('raw ', 1, 1, "ARGB", 1);
+                clip.save();
+                easy::NewMovie joined("joined.mov");
+                for (const TimeValue start : {0, 600})
+                  easy::check(InsertMovieSegment(clip, joined, 0, 600, start));
+                isNamedTwice ? easy::save(joined, "./joined.mov") : joined.save();
+              }),
+              0);
+    std::filesystem::remove("clip.mov");
+    EXPECT_EQ(easy::run([] {
+                const easy::Film joined = easy::open("joined.mov");
+                EXPECT_EQ(easy::secondsOf(joined), 2);
+                EXPECT_EQ(GetMovieStatus(joined, nullptr), noErr);
+              }),
+              0);
+    std::filesystem::remove("joined.mov");
+  }
 }
 
 // Else it would play itself, and the old pictures would be gone. Its name may have letters that mean something else to

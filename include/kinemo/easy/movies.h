@@ -16,6 +16,7 @@
 
 #include "host/aliases.h"
 #include "host/counting.h"
+#include "host/cut.h"
 #include "host/files.h"
 #include "host/memory.h"
 #include "host/mirel/array.h"
@@ -319,19 +320,29 @@ inline void play(Movie movie) {
 }
 
 // Telephones turn a film about its corner and leave it beside its place. Lays it where other films lie, so
-// that their parts go together.
-inline void layInPlace(Movie movie) {
+// that their parts go together. With a size it becomes as large as that allows, and lies in the middle: so clips of
+// different cameras follow each other.
+inline void layInPlace(Movie movie, int width = 0, int height = 0) {
   MatrixRecord ofMovie;
   Rect box;
   GetMovieMatrix(movie, &ofMovie);
   SetMovieMatrix(movie, nullptr);
   GetMovieBox(movie, &box);
   SetMovieMatrix(movie, &ofMovie);
+  const int ownWidth = box.right - box.left, ownHeight = box.bottom - box.top;
+  if (ownWidth <= 0 || ownHeight <= 0) return;
+  Rect there = rectOf(0, 0, ownHeight, ownWidth);
+  if (width > 0) {
+    const double scale = std::min(double(width) / ownWidth, double(height) / ownHeight);
+    const long newWidth = std::lround(scale * ownWidth), newHeight = std::lround(scale * ownHeight);
+    const long left = (width - newWidth) / 2, top = (height - newHeight) / 2;
+    there = rectOf(top, left, top + newHeight, left + newWidth);
+  }
   for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
     const Track track = GetMovieIndTrack(movie, i);
     MatrixRecord place;
     GetTrackMatrix(track, &place);
-    TranslateMatrix(&place, -box.left * 0x10000, -box.top * 0x10000);
+    MapMatrix(&place, &box, &there);
     SetTrackMatrix(track, &place);
   }
 }

@@ -106,6 +106,10 @@ class NewFilm {
     if (!chapters_.empty()) addChapterTrack();
     movie_.save();
   }
+  void save(const std::string& path) {
+    if (!chapters_.empty()) addChapterTrack();
+    easy::save(movie_, path);
+  }
 
  private:
   static constexpr TimeScale timeScale = 600;
@@ -159,5 +163,7 @@ class NewFilm {
   std::vector<Chapter> chapters_;
   Track chapterTrack_ = nullptr;
 };
+
+inline void save(NewFilm& film, const std::string& path) { film.save(path); }
 
 }  // namespace easy

@@ -35,19 +35,23 @@ class NewFile {
   NewFile& operator=(const NewFile&) = delete;
 
   const std::string& path() const { return made_; }  // where to make it
-  // Whether the movie plays parts of the film that is to go.
-  bool replacesDataOf(Movie movie) const {
-    if (made_ == path_) return false;
+  bool isFor(const std::string& path) const {
+    return !isAddress(path) && std::filesystem::weakly_canonical(std::filesystem::absolute(path)) == path_;
+  }
+  // Whether nothing that the movie plays lies in other files, or in memory.
+  bool hasAllOf(Movie movie) const {
     for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
       const Media media = GetTrackMedia(GetMovieIndTrack(movie, i));
       std::int16_t count = 0;
       if (GetMediaDataRefCount(media, &count) != noErr) continue;
       for (const std::int16_t index : upTo(count)) {
-        if (isOldFilm(media, index)) return true;
+        if (!isHere(media, index)) return false;
       }
     }
-    return false;
+    return true;
   }
+  // The whole film has its name already: only what was made beside it goes.
+  void isReplaced() { isWhole_ = made_ == path_; }
   // It stays as it is, beside the older film if there is one.
   void keep() {
     isWhole_ = true;
@@ -88,20 +92,20 @@ class NewFile {
     FSMakeTemporaryName(&name);
     return path.parent_path() / std::string(name.unicode, name.unicode + name.length);
   }
-  bool isOldFilm(Media media, std::int16_t index) const {
+  bool isHere(Media media, std::int16_t index) const {
     OwnedHandle dataRef;
     OSType type = 0;
     std::error_code ignored;
     return GetMediaDataRef(media, index, dataRef.out(), &type, nullptr) == noErr &&
-           std::filesystem::equivalent(pathOf(dataRef, type), path_, ignored);
+           std::filesystem::equivalent(pathOf(dataRef, type), made_, ignored);
   }
 
   const std::string path_, made_;
   bool isWhole_ = false;
 };
 
-// A new movie in a file of its own, where its samples go. Without `save` there is no such file, unless it was the disk
-// that had no more room: then the file has what was recorded until then.
+// A new movie in a file of its own, where its samples go, and when it is saved all else that it plays. Without `save`
+// there is no such file, unless it was the disk that had no more room: then the file has what was recorded until then.
 class NewMovie {
  public:
   explicit NewMovie(const std::string& path) : path_(path), place_(path), movie_(nullptr) {
@@ -125,6 +129,7 @@ class NewMovie {
   operator Movie() const { return movie_; }
   operator Word() const { return Movie{movie_}; }  // for calls to components
   const std::string& path() const { return path_; }
+  bool isFor(const std::string& path) const { return place_.isFor(path); }
 
   // What is added to a saved one goes nowhere.
   void checkIsNotSaved() const {
@@ -133,9 +138,9 @@ class NewMovie {
   }
   void save() {
     checkIsNotSaved();
-    if (place_.replacesDataOf(movie_)) {
-      // It takes that data along, which would go with the older film.
-      easy::save(movie_, path_);
+    if (!place_.hasAllOf(movie_)) {
+      easy::save(movie_, path_);  // takes the rest along, or who gets the film would see nothing
+      place_.isReplaced();
       return check(CloseMovieStorage(std::exchange(storage_, nullptr)), path_);
     }
     const OSErr error = AddMovieToStorage(movie_, storage_);
@@ -152,5 +157,10 @@ class NewMovie {
   Film movie_;
   bool lacksRoom_ = false;
 };
+
+// Also a copy of what there is until now, under another name.
+inline void save(NewMovie& movie, const std::string& path) {
+  movie.isFor(path) ? movie.save() : save(Movie{movie}, path);
+}
 
 }  // namespace easy

@@ -7,11 +7,15 @@
 #include <filesystem>
 #include <fstream>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "host/cut.h"
 #include "host/files.h"
 #include "host/grevel.h"
 #include "host/grevel/port_state.h"
+#include "host/mirel/owned.h"
+#include "host/mirel/string.h"
 #include "kinemo/easy/errors.h"
 
 namespace easy {
@@ -47,6 +51,45 @@ class Canvas {
   CGrafPtr port_ = nullptr;
   GDHandle device_ = nullptr;
 };
+
+// Draws text in UTF-8, of any script, in the middle of a place on the canvas that was made last, in its foreground colour
+// (RGBForeColor), and in as many lines as it takes.
+inline void drawText(const std::string& text, int size, const Rect& place, std::uint8_t face = plainFace) {
+  const Owned<MRStringRef> string(MRStringCreateWithCString(nullptr, text.c_str(), encodingUTF8));
+  if (!string) throw Error{paramErr, "", "A text that is to be drawn is not in UTF-8."};
+  std::vector<UniChar> letters(static_cast<std::size_t>(MRStringGetLength(string)));
+  MRStringGetCharacters(string, {0, MRStringGetLength(string)}, letters.data());
+
+  const TextSettings look{systemFont, face, static_cast<std::int16_t>(size), 1};
+  TextSettings before;
+  FontMetrics font;
+  CGrafPtr port = nullptr;
+  GetPort(&port);
+  GetPortText(port, &before);
+  SetPortText(port, &look);
+  GetFontMetrics(&font);
+
+  const int width = place.right - place.left, height = font.ascent + font.descent + font.leading;
+  std::vector<std::pair<const UniChar*, std::int32_t>> lines;
+  for (const UniChar *first = letters.data(), *end = first + letters.size(); first < end;) {
+    const UniChar* const paragraph = std::find(first, end, '\n');
+    const auto rest = static_cast<std::int32_t>(paragraph - first);
+    const std::int32_t count =
+        rest == 0 ? 0 : std::max(UnicodeLineEnd(first, rest, 0, static_cast<std::int16_t>(width)), 1);
+    lines.emplace_back(first, count);
+    first += count;
+    if (first == paragraph) ++first;
+  }
+  int y = (place.top + place.bottom - height * static_cast<int>(lines.size())) / 2 + font.ascent;
+  for (auto [first, count] : lines) {
+    while (count > 0 && first[count - 1] == ' ') --count;
+    const int x = place.left + (width - UnicodeTextWidth(first, count)) / 2;
+    MoveTo(static_cast<std::int16_t>(x), static_cast<std::int16_t>(y));
+    DrawUnicodeText(first, count);
+    y += height;
+  }
+  SetPortText(port, &before);
+}
 
 // What the movie shows at its present time, in the middle and as large as there is room. Where it shows nothing the canvas
 // gets black, as a window does. One that is in a window goes on there.
