@@ -1,8 +1,6 @@
 #include "editing/shared_data_refs.h"
 
-#include "host/aliases.h"
 #include "host/counting.h"
-#include "host/lost_files.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/media_data.h"
@@ -53,14 +51,6 @@ OSErr shareRefused(const RefusedData& refused, ComponentInstance to, std::int16_
                         : error;
 }
 
-// Others may have taken something from the file before it was rendered anew. The mark in the alias tells the two apart.
-void tellFromFormer(Handle alias, std::int32_t source) {
-  FSRef file;
-  if (source <= INT16_MAX && ChangeOfOpenFile(static_cast<std::int16_t>(source)) != 0 &&
-      GetOpenFileInfo(static_cast<std::int16_t>(source), nullptr, &file, nullptr) == noErr)
-    FSUpdateAlias(&file, &file, alias, nullptr);
-}
-
 OSErr findOrAddDataRef(ComponentInstance from, std::int16_t index, ComponentInstance to,
                        std::int16_t* there) {
   if (const RefusedData refused = refusedDataOf(from, index); refused.dataRef)
@@ -78,14 +68,10 @@ OSErr findOrAddDataRef(ComponentInstance from, std::int16_t index, ComponentInst
   }
   const std::int32_t source = dataSourceOf(from, index);
   if (!source) return static_cast<OSErr>(MediaAddDataRefBlob(to, there, dataRef, type));
-  const bool isOther = isOtherData(from, index);
-  if (type == 'alis' && !isOther) tellFromFormer(dataRef, source);
-  const bool isCut = isCutShort(from, index);
   std::int16_t count = 0;
   MediaGetDataRefBlobCount(to, &count);
   for (const std::int16_t i : upTo(count)) {
-    // A shorter clip may have taken the place of what the destination has there.
-    if (dataSourceOf(to, i) == source && isOtherData(to, i) == isOther && isCutShort(to, i) == isCut) {
+    if (dataSourceOf(to, i) == source && haveSameClip(from, index, to, i)) {
       *there = i;
       return noErr;
     }

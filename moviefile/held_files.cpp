@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/media_handler.h"
@@ -42,11 +43,6 @@ bool isOtherData(ComponentInstance media, std::int16_t index) {
   MediaGetPrivateInfo(media, mediaDataIsOther, index, &isOther);
   return isOther;
 }
-bool isCutShort(ComponentInstance media, std::int16_t index) {
-  bool isCut = false;
-  MediaGetPrivateInfo(media, mediaDataIsCutShort, index, &isCut);
-  return isCut;
-}
 OSErr openDataOf(ComponentInstance media, std::int16_t index, ComponentInstance* data) {
   if (isOtherData(media, index)) return unresolvedDataRef;
   const auto error = static_cast<OSErr>(MediaGetDataHandler(media, index, data));
@@ -58,10 +54,33 @@ Likeness likenessOfFile(ComponentInstance media, std::int16_t index, Handle alia
   MediaGetPrivateInfo(media, mediaFileLikeness, index, &file);
   return file.answer;
 }
-void shareMarks(ComponentInstance from, std::int16_t index, ComponentInstance to, std::int16_t there) {
+static OwnedHandle marksOf(ComponentInstance media, std::int16_t index) {
   OwnedHandle marks;
-  if (MediaGetPrivateInfo(from, mediaDataMarks, index, marks.out()) == noErr && Handle{marks})
+  MediaGetPrivateInfo(media, mediaDataMarks, index, marks.out());
+  return marks;
+}
+void shareMarks(ComponentInstance from, std::int16_t index, ComponentInstance to, std::int16_t there) {
+  if (const OwnedHandle marks = marksOf(from, index); Handle{marks})
     MediaSetPrivateInfo(to, mediaDataMarks, there, Handle{marks});
+}
+
+static bool hasLostClip(ComponentInstance media, std::int16_t index) {
+  bool isCutShort = false;
+  MediaGetPrivateInfo(media, mediaDataIsCutShort, index, &isCutShort);
+  return isCutShort || isOtherData(media, index);
+}
+bool haveSameClip(ComponentInstance a, std::int16_t index, ComponentInstance b, std::int16_t there) {
+  if (!hasLostClip(a, index) && !hasLostClip(b, there)) return true;
+  const OwnedHandle marks = marksOf(a, index), others = marksOf(b, there);
+  bool isAnySame = false;
+  for (const ClipMark& mark : rowsIn<const ClipMark>(marks)) {
+    for (const ClipMark& other : rowsIn<const ClipMark>(others)) {
+      if (other.start != mark.start || other.size != mark.size) continue;
+      if (other.all != mark.all) return false;
+      isAnySame = true;
+    }
+  }
+  return isAnySame;
 }
 
 std::vector<bool> playedDataOf(ComponentInstance media) {
@@ -134,8 +153,7 @@ bool HeldFiles::giveTo(Media media, std::int16_t index) const {
   const ComponentInstance handler = (*media)->handler;
   if (!file || file->source == 0) return false;
   MediaSetPrivateInfo(handler, mediaFileIsNamedBy, index, &file->namedBy);
-  OwnedHandle marks;
-  MediaGetPrivateInfo(handler, mediaDataMarks, index, marks.out());
+  const OwnedHandle marks = marksOf(handler, index);
   const bool isGiven = MediaSetDataRefBlob(handler, index, file->dataRef, file->type) == noErr &&
                        readFromSource(handler, index, file->source) == noErr;
   if (Handle{marks})

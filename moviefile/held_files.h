@@ -18,12 +18,13 @@ std::int32_t dataSourceOf(ComponentInstance media, std::int16_t index);
 // Lets the media read that. Its data reference stays as it is.
 [[nodiscard]] OSErr readFromSource(ComponentInstance media, std::int16_t index, std::int32_t source);
 
-// Whether the media's file holds another clip by now, or ends before the media's last sample, whether another file may have
-// the media's, and the marks that tell this: see kinemo/own_plug_ins/clip_marks.h.
+// Whether the media's file holds another clip by now, whether another file may have the media's, and the marks that tell
+// this: see kinemo/own_plug_ins/clip_marks.h.
 bool isOtherData(ComponentInstance media, std::int16_t index);
-bool isCutShort(ComponentInstance media, std::int16_t index);
 Likeness likenessOfFile(ComponentInstance media, std::int16_t index, Handle alias);
 void shareMarks(ComponentInstance from, std::int16_t index, ComponentInstance to, std::int16_t there);
+// Whether two media that read one file have the same clip: several may have lain there one after the other.
+bool haveSameClip(ComponentInstance a, std::int16_t index, ComponentInstance b, std::int16_t there);
 // For each data reference whether the track plays samples that lie there, or none are known yet. A film can name thousands
 // of places that nothing plays from.
 std::vector<bool> playedDataOf(ComponentInstance media);

@@ -95,17 +95,19 @@ void ClipMarks::add(std::int64_t start, std::int64_t end) {
   }
 }
 
-bool ClipMarks::isOther(ComponentInstance data) {
+bool ClipMarks::isWhole(ComponentInstance data) {
   const std::optional<Bytes> now = marks_.empty() ? std::nullopt : bytesOf(data);
-  if (!now) return false;
-  if (now->change == change_) return isOther_;
+  if (!now) return true;
+  if (now->change == change_) return !isOther_ && !isCutShort_;
   change_ = now->change;
+  std::int64_t size = 0;
+  isCutShort_ = getFinalDataSize(data, &size) == noErr && size < end_;
   const std::vector<ClipMark> there = lookAt(data, marks_, now->here);
   isOther_ = compare(marks_, there) == Likeness::other;
   for (std::size_t i = 0; !isOther_ && i < marks_.size(); ++i) {
     if (marks_[i].all == 0 && there[i].all != 0) marks_[i] = there[i];
   }
-  return isOther_;
+  return !isOther_ && !isCutShort_;
 }
 
 Likeness ClipMarks::compareWith(ComponentInstance data) const {

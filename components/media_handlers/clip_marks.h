@@ -14,9 +14,12 @@ class ClipMarks {
   void add(std::int64_t start, std::int64_t end);
   // Of the last sample.
   std::int64_t end() const { return end_; }
-  // Whether other bytes lie there now. Looks at the file's date whenever it is asked, and into the file when that has
-  // changed. Of what comes from a server, only what is here counts.
-  bool isOther(ComponentInstance data);
+  // Whether all is there, as far as anybody can tell. Looks at the file's date whenever it is asked, and into the file when
+  // that has changed. Of what comes from a server, only what is here counts.
+  bool isWhole(ComponentInstance data);
+  // What was found then: that other bytes lie there, or that the file ends before the last sample.
+  bool isOther() const { return isOther_; }
+  bool isCutShort() const { return isCutShort_; }
   Likeness compareWith(ComponentInstance data) const;
 
   const std::vector<ClipMark>& all() const { return marks_; }
@@ -30,5 +33,5 @@ class ClipMarks {
   std::vector<ClipMark> marks_;
   std::int64_t end_ = 0;
   std::optional<std::uint64_t> change_;  // for which the answer is
-  bool isOther_ = false;
+  bool isOther_ = false, isCutShort_ = false;
 };

@@ -67,15 +67,16 @@ bool canMove(OSType type) { return type == 'alis' || type == 'url '; }
 
 }  // namespace
 
-OSErr MediaData::getCurrent(std::int16_t index, Handle* copy, OSType* type, std::uint32_t* attributes) const {
+OSErr MediaData::getCurrent(std::int16_t index, Handle* copy, OSType* type, std::uint32_t* attributes) {
   OSType ownType = 0;
   const OSErr error = get(index, copy, &ownType, attributes);
   if (error) return error;
   if (type) *type = ownType;
   const Place& found = *place(index);
   bool changed = false;
+  // Whoever puts a broken file aside brings the clip back to its old place.
   if (copy && *copy && canMove(ownType) && ComponentInstance{found.handler} &&
-      !(found.attributes & dataRefWasNotResolved)) {
+      !(found.attributes & dataRefWasNotResolved) && !(isFile(*copy, ownType) && hasLostClip(index))) {
     DataHResolveDataRef(found.handler, *copy, &changed, true);
   }
   return noErr;
@@ -225,13 +226,27 @@ std::int64_t MediaData::storedPlace(std::int16_t index, std::int64_t offset) con
   return next == copies.begin() ? offset : next[-1].place + (offset - next[-1].start);
 }
 
-bool MediaData::isOther(std::int16_t index) {
+bool MediaData::hasLostClip(std::int16_t index) {
   Place* const found = place(index);
-  return found && ComponentInstance{found->handler} && found->marks.isOther(found->handler);
+  if (!found || !ComponentInstance{found->handler} || found->marks.isWhole(found->handler)) return false;
+  OwnedHandle dataRef;
+  OSType type = 0;
+  OwnedInstance file;
+  bool isOpen = true;
+  std::int64_t size = 0;
+  if (get(index, dataRef.out(), &type, nullptr) != noErr || !isFile(dataRef, type) ||
+      DataHCompareDataRef(found->handler, dataRef, &isOpen) != noErr || isOpen ||
+      openFound(dataRef, type, file.out()) != noErr || getFinalDataSize(file, &size) != noErr ||
+      size < found->marks.end() || found->marks.compareWith(file) != Likeness::same)
+    return true;
+  found->handler = std::move(file);
+  found->isRead = false;
+  found->marks.lookAgain();
+  return false;
 }
+bool MediaData::isOther(std::int16_t index) { return hasLostClip(index) && place(index)->marks.isOther(); }
 bool MediaData::isCutShort(std::int16_t index) {
-  const Place* const found = place(index);
-  return found && endsBefore(index, found->marks.end());
+  return hasLostClip(index) && place(index)->marks.isCutShort();
 }
 Likeness MediaData::compareWithFile(std::int16_t index, Handle alias) const {
   const Place* const found = place(index);
@@ -248,7 +263,10 @@ ClipMarks* MediaData::marks(std::int16_t index) {
 bool MediaData::isMissing(std::int16_t index) {
   Place* const found = place(index);
   if (!found) return false;
-  return found->isMissing = found->attributes & dataRefWasNotResolved || isOther(index);
+  const bool wasMissing = found->isMissing;
+  found->isMissing = found->attributes & dataRefWasNotResolved || isOther(index);
+  if (wasMissing && !found->isMissing) ++timesGrown_;
+  return found->isMissing;
 }
 bool MediaData::wasAnyMissing() const { return std::ranges::any_of(places_, &Place::isMissing); }
 
@@ -335,7 +353,6 @@ void MediaData::serve(Place& place, ComponentInstance instance) {
   place.arrived = 0;
   place.missedAt = -1;
   place.marks.lookAgain();
-  place.missesFilm = false;
   place.isMissing = place.attributes & dataRefWasNotResolved;
 }
 
@@ -394,6 +411,7 @@ OSErr MediaData::append(std::int16_t index, const void* bytes, std::uint32_t siz
 }
 
 OSErr MediaData::readableHandler(std::int16_t index, ComponentInstance* instance) {
+  hasLostClip(index);  // which opens it where it has come back
   OSErr error = usableHandler(index, instance);
   if (error) return error;
   Place& found = *place(index);
@@ -407,9 +425,7 @@ OSErr MediaData::read(std::int16_t index, std::int64_t offset, void* bytes, std:
   if (const OSErr error = readableHandler(index, &instance)) return error;
   const ComponentResult result = readData(instance, offset, bytes, size);
   // What was read is the film's only if nobody had written it anew by then.
-  if (result != noErr || !isOther(index)) return static_cast<OSErr>(result);
-  place(index)->missesFilm = true;
-  return unresolvedDataRef;
+  return isMissing(index) ? OSErr{unresolvedDataRef} : static_cast<OSErr>(result);
 }
 
 bool MediaData::isFileWith(std::int64_t size, Handle alias) const {
@@ -440,13 +456,11 @@ OSErr MediaData::availability(std::int16_t index, std::int64_t offset, std::int6
 int MediaData::timesGrown() {
   for (const std::int16_t index : upTo(count())) {
     Place& each = *place(index);
-    if (!each.missesFilm || isOther(index)) continue;
-    each.missesFilm = false;
-    ++timesGrown_;
-  }
-  for (Place& each : places_) {
+    if (each.isMissing) isMissing(index);  // which counts it
+    ComponentInstance instance;
     std::int64_t size = 0;
-    if (each.missedAt < 0 || getArrivedDataSize(each.handler, &size) != noErr || size <= each.missedAt)
+    if (each.missedAt < 0 || readableHandler(index, &instance) != noErr ||
+        getArrivedDataSize(instance, &size) != noErr || size <= each.missedAt)
       continue;
     each.missedAt = -1;
     ++timesGrown_;

@@ -27,9 +27,8 @@ class MediaData {
   // One that is there already is not added again.
   [[nodiscard]] OSErr add(Handle dataRef, OSType type, std::int16_t* index);
   [[nodiscard]] OSErr get(std::int16_t index, Handle* copy, OSType* type, std::uint32_t* attributes) const;
-  // The same with the name that the data has now.
-  [[nodiscard]] OSErr getCurrent(std::int16_t index, Handle* copy, OSType* type,
-                                 std::uint32_t* attributes) const;
+  // The same with the name that the data has now. Where the file has lost the clip, that is to be found where it was.
+  [[nodiscard]] OSErr getCurrent(std::int16_t index, Handle* copy, OSType* type, std::uint32_t* attributes);
   [[nodiscard]] OSErr set(std::int16_t index, Handle dataRef, OSType type);
   [[nodiscard]] OSErr setAttributes(std::int16_t index, std::uint32_t attributes);
   // Whether the reference leads to the same place as this one.
@@ -120,14 +119,16 @@ class MediaData {
     OSType refusedType = 0;
     FileIdentity film;
     ClipMarks marks;
-    bool isMissing = false;   // as it was found last
-    bool missesFilm = false;  // something was wanted while another one lay there
+    bool isMissing = false;  // as it was found last
   };
   // Data that was not found, or that a policy refused, is left alone.
   [[nodiscard]] OSErr usableHandler(std::int16_t index, ComponentInstance* instance);
   [[nodiscard]] OSErr readableHandler(std::int16_t index, ComponentInstance* instance);
   [[nodiscard]] OSErr openFound(Handle dataRef, OSType type, ComponentInstance* instance) const;
   [[nodiscard]] OSErr open(Handle dataRef, OSType type, ComponentInstance* instance) const;
+  // Whether the file has another clip by now, or ends before the last sample, and the clip didn't come back to its place as
+  // a new file: that would be read from now on.
+  bool hasLostClip(std::int16_t index);
   // Another handler: nothing is known of its data.
   static void serve(Place& place, ComponentInstance instance);
   // NULL for a place that there is not. 0 counts as the first.

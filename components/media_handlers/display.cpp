@@ -169,7 +169,7 @@ bool mayHaveCome(MediaHandler* handler, bool mustDraw) {
     handler->decoder.forget();
     return true;
   }
-  return (hasGrown && display.error != noErr) ||
+  return (hasGrown && (display.error != noErr || display.hasGap)) ||
          ((mustDraw || standsStill(display)) && display.error == memFullErr);
 }
 

@@ -8,7 +8,6 @@
 #include "host/counting.h"
 #include "host/drop_error.h"
 #include "host/handle_contents.h"
-#include "host/lost_files.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/media_data.h"
@@ -48,12 +47,10 @@ void putProperties(AtomBuilder& out, KMAtomContainer properties) {
   out.atom('code', [&] { out.putBytes(*data, static_cast<std::size_t>(QRMemGetHandleSize(data))); });
 }
 
-// Lets an alias find its file by the way from the movie's folder too, so that both can move together. A clip that was
-// rendered anew since it was opened is not taken for the one that the movie has.
-void addWayFrom(const FSRef& movie, Handle alias, bool isAsOpened) {
+// Lets an alias find its file by the way from the movie's folder too, so that both can move together.
+void addWayFrom(const FSRef& movie, Handle alias) {
   FSRef file;
-  if (FSResolveAlias(&movie, alias, &file, nullptr) != noErr) return;
-  isAsOpened ? FSUpdateAlias(&movie, &file, alias, nullptr) : UpdateWayOfAlias(&movie, &file, alias);
+  if (FSResolveAlias(&movie, alias, &file, nullptr) == noErr) FSUpdateAlias(&movie, &file, alias, nullptr);
 }
 
 struct StoredReference {
@@ -129,9 +126,8 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
         error = findReference(data, i, movie, &one);
         if (error) return;
         // What lies in the place of a missing file is another one.
-        const bool isFound = !(one.attributes & dataRefWasNotResolved);
-        if (isInFile && !one.isOwnFile && one.type == 'alis' && isFound)
-          addWayFrom(file, one.dataRef, !data.isOther(i));
+        if (isInFile && !one.isOwnFile && one.type == 'alis' && !data.isMissing(i))
+          addWayFrom(file, one.dataRef);
         // Nobody else can write another clip into the film's own file, and it still be the film.
         if (!one.isOwnFile && one.type != 'hndl') putMarks(data, i, &marks);
         if (one.type == 'hndl' && !one.isOwnFile && !data.isStoredByName(i)) data.keepInMemory(i);

@@ -95,16 +95,14 @@ OSErr search(const Item* from, std::uint32_t rules, Handle alias, Item* target, 
 }
 
 // Whether something else certainly lies there now, as on another card in the same camera, or where a clip was rendered
-// anew into its own file.
+// anew into its own file. Films that were saved before there were marks know it only by its date, or its samples.
 bool isOtherFile(AliasSearchContext* context, const FSRef& file) {
-  if (!context->media) return false;
-  const bool isVeryFile = IsFileOfAlias(context->alias, &file);
-  if (isVeryFile && HasDataOfAlias(context->alias, &file)) return false;
   FSSpec spec;
-  if (FSGetCatalogInfo(&file, 0, nullptr, nullptr, &spec, nullptr) != noErr) return false;
+  if (!context->media || FSGetCatalogInfo(&file, 0, nullptr, nullptr, &spec, nullptr) != noErr) return false;
   const Likeness bytes = compareBytes(*context, spec);
-  if (bytes == Likeness::other || (bytes == Likeness::same && isVeryFile)) return bytes == Likeness::other;
-  return compareWithFormer(dataOf(context), spec) == Likeness::other;
+  if (bytes != Likeness::unknown) return bytes == Likeness::other;
+  const bool isAsItWas = IsFileOfAlias(context->alias, &file) && HasDataOfAlias(context->alias, &file);
+  return !isAsItWas && compareWithFormer(dataOf(context), spec) == Likeness::other;
 }
 
 bool isSameFile(AliasSearchContext* context, const FSSpec& spec, const FSRef& file) {

@@ -19,5 +19,3 @@ bool IsLikeFileOfAlias(Handle alias, const FSRef* file);
 // 0 as long as nobody has written the file behind a fork since that was opened; then a number that differs after each
 // write.
 std::uint64_t ChangeOfOpenFile(std::int16_t reference);
-// As FSUpdateAlias, but what the alias knows of the data stays: nobody has compared what the file has now.
-OSErr UpdateWayOfAlias(const FSRef* from, const FSRef* target, Handle alias);

@@ -238,7 +238,11 @@ class Search {
 
   void takeWhatIsKnown(Reference& reference) {
     const auto known = known_.find(nameOf(reference));
-    if (known == known_.end()) return;
+    // What is missing can have the name of the clip that took its place.
+    if (known == known_.end() ||
+        (known->second.isUnresolved && reference.isAlias() &&
+         likenessOfFile(reference.handler(), reference.index, reference.dataRef) == Likeness::same))
+      return;
     put(reference, known->second.reference, known->second.isUnresolved);
     reference.read();
   }

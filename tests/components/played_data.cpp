@@ -111,27 +111,32 @@ TEST_F(PlayedData, ThatIsMissingLeavesAGap) {
 TEST_F(PlayedData, ThatIsBackIsSeenAgain) {
   makeProject();
   const std::string red = read("red.mov");
-  auto putIntoRed =
-      [date = std::filesystem::last_write_time(pathOf("red.mov"))](const std::string& film) mutable {
-        write("red.mov", film);
-        std::filesystem::last_write_time(pathOf("red.mov"), date += std::chrono::seconds(1));
-      };
+  auto putIntoRed = [date = std::filesystem::last_write_time(pathOf("red.mov"))](const std::string& film,
+                                                                                 bool isNewFile) mutable {
+    if (isNewFile) std::filesystem::rename(pathOf("red.mov"), pathOf("former.mov"));
+    write("red.mov", film);
+    std::filesystem::last_write_time(pathOf("red.mov"), date += std::chrono::seconds(1));
+  };
   StoppedClock clock;
   const MovieIn project("project.mov");
   const easy::Canvas canvas(size, size);
   EXPECT_EQ(colorAt(project.movie, 3 * second / 2), green);
-  putIntoRed(read("green.mov").substr(0, red.size() / 2));
-  EXPECT_EQ(colorAt(project.movie, second / 2), blue);
-  EXPECT_EQ(GetMovieStatus(project.movie, nullptr), unresolvedDataRef);
-  SetMovieGWorld(project.movie, canvas.world(), nullptr);
-  putIntoRed(red);
-  EXPECT_EQ(GetMovieStatus(project.movie, nullptr), noErr);
-  for (int i = 0; i < 3; ++i) {
-    clock.advance(1);
-    MoviesTask(project.movie, 0);
+  for (const bool isNewFile : {false, true}) {
+    putIntoRed(read("green.mov").substr(0, red.size() / 4), false);
+    EXPECT_EQ(colorAt(project.movie, second / 2), blue);
+    EXPECT_EQ(levelAt(project.movie, second - 1), 0) << "where the file has nothing";
+    EXPECT_EQ(GetMovieStatus(project.movie, nullptr), unresolvedDataRef);
+    SetMovieGWorld(project.movie, canvas.world(), nullptr);
+    putIntoRed(red, isNewFile);
+    for (int i = 0; i < 3; ++i) {
+      clock.advance(1);
+      MoviesTask(project.movie, 0);
+    }
+    EXPECT_EQ(colorIn(canvas), ::red) << isNewFile;
+    EXPECT_EQ(GetMovieStatus(project.movie, nullptr), noErr);
+    EXPECT_NEAR(levelAt(project.movie, second - 1), 0.25, 0.001) << isNewFile;
+    SetMovieGWorld(project.movie, nullptr, nullptr);
   }
-  EXPECT_EQ(colorIn(canvas), ::red);
-  SetMovieGWorld(project.movie, nullptr, nullptr);
 }
 
 TEST_F(PlayedData, MayBeMissingWhereItWasCutOut) {

@@ -329,6 +329,46 @@ TEST_F(LostClips, AreSavedByTheirNamesWhenTheirFileWentAfterItWasRenderedAnew) {
   }
 }
 
+// The open file has another clip then, or a part of this one, and may have been put aside.
+TEST_F(LostClips, ComeBackAsNewFilesWhereTheyWere) {
+  const std::string clip = "disk/card/clip.mov", broken = "home/films/broken.mov";
+  const auto putAside = [&] { fs::rename(folder_ / clip, folder_ / broken); };
+  const struct {
+    const char* name;
+    std::function<void()> happens;
+  } cases[] = {
+      {"rendered anew", [&] { renderAnew(clip, cat); }},
+      {"rendered anew and put aside", [&] { renderAnew(clip, cat), putAside(); }},
+      {"cut short", [&] { fs::resize_file(folder_ / clip, 60); }},
+      {"cut short and put aside", [&] { fs::resize_file(folder_ / clip, 60), putAside(); }},
+      {"cut to nothing and put aside", [&] { fs::resize_file(folder_ / clip, 12), putAside(); }},
+  };
+  const auto bringBack = [&] {
+    copy("home/kept", "disk/card/new");
+    fs::rename(folder_ / "disk/card/new", folder_ / clip);
+  };
+  for (const auto& c : cases) {
+    makeFilm(clip, dog);
+    makeProject({clip});
+    copy(clip, "home/kept");
+    Movie project = open("home/project/film.mov");
+    const std::string before = toldBy(project);
+    c.happens();
+    EXPECT_NE(toldBy(project), before) << c.name;
+    bringBack();
+    EXPECT_EQ(toldBy(project), before) << c.name;
+    saveNew(project);
+    EXPECT_EQ(plays(), before) << c.name;
+
+    project = open("home/project/film.mov");
+    c.happens();
+    saveNew(project);
+    bringBack();
+    EXPECT_EQ(plays(), before) << c.name << ", saved meanwhile";
+    remove(broken);
+  }
+}
+
 // All samples have one size, so only their bytes tell the two apart.
 TEST_F(LostClips, StayMissingInWhatIsCopiedFromTheirProject) {
   makeFilm("disk/card/clip.mov", beat);
@@ -425,6 +465,26 @@ TEST_F(LostClips, ArePlayedBesideWhatTheyWereWhenTheyAreInsertedAgain) {
   EXPECT_EQ(toldBy(project), "0" + lost + now);
   saveNew(project);
   EXPECT_EQ(plays(), "0" + lost + now);
+}
+
+TEST_F(LostClips, AreToldFromThoseInTheirPlaceAlsoWhenBothAreGoneFromTheFile) {
+  const std::string clip = "disk/card/clip.mov";
+  Movie project = NewMovie(0), made = NewMovie(0);
+  for (const Samples& samples : {dog, cat}) {
+    renderAnew(clip, samples);
+    Movie film = open(clip);
+    EXPECT_EQ(InsertMovieSegment(film, project, 0, GetMovieDuration(film), GetMovieDuration(project)), noErr);
+    DisposeMovie(film);
+  }
+  fs::resize_file(folder_ / clip, 12);
+  EXPECT_EQ(InsertMovieSegment(project, made, 0, GetMovieDuration(project), 0), noErr);
+  DisposeMovie(project);
+  saveNew(made);
+  renderAnew(clip, cat);
+  const std::string gone = ' ' + std::to_string(unresolvedDataRef);
+  EXPECT_EQ(plays(), "0" + gone + gone + gone + gone + " some cat sleeps and sleeps on and on, for days");
+  renderAnew(clip, dog);
+  EXPECT_EQ(plays(), "0 a dog barks at the postman again" + gone + gone + gone + gone);
 }
 
 // A damaged project tells of their bytes in any order.

@@ -141,7 +141,7 @@ OSErr replaceAlias(Handle alias, Size oldLength, const std::string& bytes, bool*
 }
 
 template <typename Item>
-OSErr update(const Item* from, const Item* target, Handle alias, bool* changed, bool keepsMark = false) {
+OSErr update(const Item* from, const Item* target, Handle alias, bool* changed) {
   if (changed) *changed = false;
   std::string fromPath, targetPath;
   if (const OSErr error = pathsFrom(from, target, &fromPath, &targetPath)) return error;
@@ -151,12 +151,7 @@ OSErr update(const Item* from, const Item* target, Handle alias, bool* changed, 
   OSErr error = readAlias(alias, &old, &oldLength);
   if (error == paramErr) oldLength = QRMemGetHandleSize(alias, &error);  // what is no alias goes
   if (error) return error;
-  AliasContents now = describeTarget(fromPath, targetPath);
-  if (keepsMark) {
-    now.changedSeconds = old.changedSeconds;
-    now.dataMark = old.dataMark;
-  }
-  return replaceAlias(alias, oldLength, aliasBytes(now), changed);
+  return replaceAlias(alias, oldLength, aliasBytes(describeTarget(fromPath, targetPath)), changed);
 }
 
 OSErr bind(Handle alias, const FSRef* file) {
@@ -297,10 +292,6 @@ OSErr UpdateAlias(const FSSpec* from, const FSSpec* target, Handle alias, bool* 
 }
 OSErr FSUpdateAlias(const FSRef* from, const FSRef* target, Handle alias, bool* changed) {
   return withoutExceptions([&] { return update(from, target, alias, changed); });
-}
-
-OSErr UpdateWayOfAlias(const FSRef* from, const FSRef* target, Handle alias) {
-  return withoutExceptions([&] { return update(from, target, alias, nullptr, true); });
 }
 
 OSErr BindAlias(Handle alias, const FSRef* file) {
