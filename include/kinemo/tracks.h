@@ -34,7 +34,7 @@ void GetTrackDimensions(Track track, Fixed* width, Fixed* height);
 std::uint32_t GetTrackCreationTime(Track track);
 std::uint32_t GetTrackModificationTime(Track track);
 
-// A disabled track neither shows nor sounds. trackDataMissing for one whose data was not found: it stays
+// A disabled track neither shows nor sounds. trackDataMissing where all data that it plays is missing: it stays
 // disabled.
 bool GetTrackEnabled(Track track);
 void SetTrackEnabled(Track track, bool enabled);
