@@ -31,32 +31,51 @@ double shownValueOf(double light) {
   return 1 - left * std::pow(std::max(1 - (value - lightGrey) / wanted, 0.0), wanted / left);
 }
 
+// What the film's red, green and blue are made of, for usual displays, and how much light each gives.
+struct Primaries {
+  float light[3], red[3], green[3], blue[3];
+};
+constexpr Primaries ofBT2020{{0.2627f, 0.6780f, 0.0593f},
+                             {1.6605f, -0.5876f, -0.0728f},
+                             {-0.1246f, 1.1329f, -0.0083f},
+                             {-0.0182f, -0.1006f, 1.1187f}};
+constexpr Primaries ofP3{{0.2290f, 0.6917f, 0.0793f},
+                         {1.2249f, -0.2249f, 0},
+                         {-0.0421f, 1.0421f, 0},
+                         {-0.0196f, -0.0786f, 1.0983f}};
+constexpr Primaries ofDisplays{{0.2126f, 0.7152f, 0.0722f}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+
+const Primaries& findPrimaries(int code) {
+  if (code == AVCOL_PRI_BT709) return ofDisplays;
+  return code == AVCOL_PRI_SMPTE432 || code == AVCOL_PRI_SMPTE431 ? ofP3 : ofBT2020;
+}
+
 constexpr int inPart = 256;
 struct Steps {
   int red[inPart], green[inPart], blue[inPart];
 };
 
-// From the primaries of BT.2020 to those of usual displays.
 FAST_LOOP void mix(const std::uint16_t* __restrict red, const std::uint16_t* __restrict green,
                    const std::uint16_t* __restrict blue, int count, const float* __restrict light,
                    const float* __restrict factors, float lastFactor, float lastStep,
-                   Steps* __restrict mixed) {
+                   const Primaries& primaries, Steps* __restrict mixed) {
+  const auto [weights, toRed, toGreen, toBlue] = primaries;
   for (int i = 0; i < count; ++i) {
     const float r = light[red[i]], g = light[green[i]], b = light[blue[i]];
-    const float factor =
-        lastStep * factors[static_cast<int>((0.2627f * r + 0.6780f * g + 0.0593f * b) * lastFactor)];
+    const auto sum = [&](const float* parts) { return parts[0] * r + parts[1] * g + parts[2] * b; };
+    const float factor = lastStep * factors[static_cast<int>(sum(weights) * lastFactor)];
     const auto step = [&](float part) {
       return static_cast<int>(std::min(std::max(part * factor, 0.0f), lastStep));
     };
-    mixed->red[i] = step(1.6605f * r - 0.5876f * g - 0.0728f * b);
-    mixed->green[i] = step(-0.1246f * r + 1.1329f * g - 0.0083f * b);
-    mixed->blue[i] = step(-0.0182f * r - 0.1006f * g + 1.1187f * b);
+    mixed->red[i] = step(sum(toRed));
+    mixed->green[i] = step(sum(toGreen));
+    mixed->blue[i] = step(sum(toBlue));
   }
 }
 
 }  // namespace
 
-HighRange::HighRange(int transfer) : transfer_(transfer) {
+HighRange::HighRange(int transfer, int primaries) : transfer_(transfer), primaries_(primaries) {
   const bool isHLG = transfer == AVCOL_TRC_ARIB_STD_B67;
   const auto partOf = [](const auto& table, std::size_t i) {
     return static_cast<double>(i) / static_cast<double>(table.size() - 1);
@@ -75,11 +94,12 @@ HighRange::HighRange(int transfer) : transfer_(transfer) {
 
 void HighRange::draw(const std::uint16_t* red, const std::uint16_t* green, const std::uint16_t* blue,
                      int count, std::uint8_t* to) const {
+  const Primaries& primaries = findPrimaries(primaries_);
   Steps steps;
   for (int done = 0; done < count; done += inPart) {
     const int part = std::min(count - done, inPart);
     mix(red + done, green + done, blue + done, part, light_.data(), factors_.data(), factors_.size() - 1,
-        values_.size() - 1, &steps);
+        values_.size() - 1, primaries, &steps);
     for (int i = 0; i < part; ++i, to += 4) {
       to[0] = 255;
       to[1] = values_[static_cast<std::size_t>(steps.red[i])];

@@ -14,17 +14,16 @@ class HighRange {
   static bool isUsedBy(int transfer) {
     return transfer == AVCOL_TRC_ARIB_STD_B67 || transfer == AVCOL_TRC_SMPTE2084;
   }
-  explicit HighRange(int transfer);
-  int transfer() const { return transfer_; }
+  HighRange(int transfer, int primaries);
+  bool isFor(int transfer, int primaries) const { return transfer == transfer_ && primaries == primaries_; }
 
   static constexpr int bits = 10;
-  // Makes pixels of 32 bits out of a row of red, green and blue values, which have so many bits and the primaries of
-  // BT.2020.
+  // Makes pixels of 32 bits out of a row of red, green and blue values, which have so many bits.
   void draw(const std::uint16_t* red, const std::uint16_t* green, const std::uint16_t* blue, int count,
             std::uint8_t* to) const;
 
  private:
-  const int transfer_;
+  const int transfer_, primaries_;
   // 1: the brightest that is told from white.
   std::array<float, 1 << bits> light_;
   std::array<float, 1 << 12> factors_;  // for all of a pixel, by its light

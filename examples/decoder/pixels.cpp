@@ -46,6 +46,7 @@ void PixelMaker::begin(ImageDescriptionHandle description) {
   if (ICMImageDescriptionGetProperty(description, 'idsc', 'nclc', sizeof colors, &colors, nullptr) == noErr) {
     matrixOfFilm_ = colors.matrix;
     transferOfFilm_ = colors.transferFunction;
+    primariesOfFilm_ = colors.primaries;
   }
   isFilmOfFullRange_ = usesFullRange(description);
 }
@@ -57,10 +58,12 @@ bool PixelMaker::isFullRange(const AVFrame& frame) const {
 
 OSErr PixelMaker::draw(const AVFrame& from, int seenWidth, int seenHeight, const Place& to) {
   const int transfer = from.color_trc == AVCOL_TRC_UNSPECIFIED ? transferOfFilm_ : from.color_trc;
+  const int primaries =
+      from.color_primaries == AVCOL_PRI_UNSPECIFIED ? primariesOfFilm_ : from.color_primaries;
   if (!HighRange::isUsedBy(transfer)) {
     highRange_.reset();
-  } else if (!highRange_ || highRange_->transfer() != transfer) {
-    highRange_.reset(new (std::nothrow) HighRange(transfer));
+  } else if (!highRange_ || !highRange_->isFor(transfer, primaries)) {
+    highRange_.reset(new (std::nothrow) HighRange(transfer, primaries));
     if (!highRange_) return memFullErr;
   }
   if (highRange_ || to.width != seenWidth || to.height != seenHeight)

@@ -40,6 +40,7 @@ class PixelMaker {
   SwsContext* scaler_ = nullptr;
   Frame tenBits_;
   std::unique_ptr<HighRange> highRange_;  // only for films that have it
-  int matrixOfFilm_ = AVCOL_SPC_UNSPECIFIED, transferOfFilm_ = AVCOL_TRC_UNSPECIFIED;
+  int matrixOfFilm_ = AVCOL_SPC_UNSPECIFIED, transferOfFilm_ = AVCOL_TRC_UNSPECIFIED,
+      primariesOfFilm_ = AVCOL_PRI_UNSPECIFIED;
   bool isFilmOfFullRange_ = false;
 };

@@ -281,19 +281,24 @@ TEST_F(Decoders, ShowFilmsOfHighDynamicRangeAsTheyWereRecorded) {
   constexpr int side = 32, colors = 6;
   constexpr int shown[colors] = {0x404040, 0x808080, 0xB4B4B4, 0xE7E7E7, 0xC8785A, 0x3C5AA0};
   constexpr int inHLG[colors] = {0x424242, 0x787878, 0x9D9D9D, 0xBFBFBF, 0x9F7557, 0x4C5797};
+  constexpr int inP3[colors] = {0x424242, 0x787878, 0x9D9D9D, 0xBFBFBF, 0xA87257, 0x405798};
+  constexpr int inBT709[colors] = {0x424242, 0x787878, 0x9D9D9D, 0xBFBFBF, 0xAF6E51, 0x3A579C};
   constexpr int inPQ[colors] = {0x4D4D4D, 0x6D6D6D, 0x808080, 0x949494, 0x7E6D5F, 0x565C77};
   const struct {
     const int* stored;
     std::string encoder, frames, film;  // what these say of their colours
+    std::string primaries = "bt2020";
   } cases[] = {
       {inHLG, "libx265 -tag:v hvc1", "arib-std-b67", "arib-std-b67"},
       {inHLG, "libx265 -tag:v hvc1", "bt2020-10:atc-sei=18", "arib-std-b67"},  // for older players
       {inHLG, "libx264", "unknown", "arib-std-b67"},
+      {inP3, "libx265 -tag:v hvc1", "arib-std-b67", "arib-std-b67", "smpte432"},
+      {inBT709, "libx264", "unknown", "arib-std-b67", "bt709"},
       {inPQ, "libx265 -tag:v hvc1", "smpte2084", "smpte2084"},
       {inPQ, "libx264", "unknown", "smpte2084"},
   };
-  for (const auto& [stored, encoder, frames, film] : cases) {
-    SCOPED_TRACE(encoder + ", " + frames + ", " + film);
+  for (const auto& [stored, encoder, frames, film, primaries] : cases) {
+    SCOPED_TRACE(encoder + ", " + frames + ", " + film + ", " + primaries);
     std::string picture;
     for (int i = 0; i < side * side * colors; ++i)
       for (const int shift : {16, 8, 0}) picture += static_cast<char>(stored[i / side % colors] >> shift);
@@ -301,14 +306,15 @@ TEST_F(Decoders, ShowFilmsOfHighDynamicRangeAsTheyWereRecorded) {
     const bool isSilent = frames == "unknown";
     const std::string parameters =
         isSilent ? ""
-                 : " -x265-params log-level=none:colorprim=bt2020:colormatrix=bt2020nc:transfer=" + frames;
+                 : " -x265-params log-level=none:colormatrix=bt2020nc:colorprim=" + primaries +
+                       ":transfer=" + frames;
     ASSERT_TRUE(
         ffmpeg("-f rawvideo -pix_fmt rgb24 -s 192x32 -r 5 -stream_loop 4 -i picture -vf "
                "scale=out_color_matrix=bt2020:out_range=tv,format=yuv420p10le,setparams=colorspace=" +
                std::string(isSilent ? "unknown" : "bt2020nc") + " -crf 1 -c:v " + encoder + parameters +
                " plain.mp4"));
-    ASSERT_TRUE(ffmpeg("-i plain.mp4 -c copy -color_primaries bt2020 -colorspace bt2020nc -color_trc " +
-                       film + " film.mp4"));
+    ASSERT_TRUE(ffmpeg("-i plain.mp4 -c copy -colorspace bt2020nc -color_primaries " + primaries +
+                       " -color_trc " + film + " film.mp4"));
     const MovieIn movie("film.mp4");
     ASSERT_TRUE(movie.movie) << GetMoviesStickyError();
     const Screen screen(movie.movie, side * colors, side);
