@@ -253,12 +253,13 @@ bool takeSample(MediaHandler* handler, ShownSample shown, TimeValue time, bool c
   return true;
 }
 
-// A film that stands still gets all of its pixels when its window has grown.
+// The window may have grown since the picture was made, or another port be larger.
 void sharpen(MediaHandler* handler) {
   Display& display = handler->display;
-  if (hasAllThatIsSeen(display) || !standsStill(display)) return;
+  if (handler->decoder.makeLargeEnough(&display.picture) == noErr || !standsStill(display)) return;
   handler->decoder.endUpcoming();
   display.sample = 0;
+  display.lookAgain();
 }
 
 // Whether others cover all of a text. Its picture is made when it is seen: a film can have thousands of them.
@@ -288,7 +289,6 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
     return noErr;
   }
   if (mayHaveCome(handler, display.isStale || flags & mediaTaskMustDraw)) display.sample = 0;
-  sharpen(handler);
   const bool isOther = shown.number != display.sample || (shown.passed != display.passed && moves(*handler));
   const bool isNew = display.isStale || isOther;
   if (flags & mediaTaskPreflight) {
@@ -311,6 +311,7 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
     waitForChange(*handler, shown, time);
   }
   display.isStale = false;
+  sharpen(handler);
   // Whoever hears of the picture may dispose of the movie: nothing comes after that.
   if (display.output.context()) {
     store(did, mediaTaskDrew);
@@ -514,12 +515,6 @@ constexpr ComponentOperation displayCalls[] = {
 };
 
 }  // namespace
-
-bool hasAllThatIsSeen(const Display& display) {
-  if (!display.picture.isReduced) return true;
-  const Rect size = display.picture.bounds(), seen = pixelsSeen(display, size);
-  return seen.right <= size.right && seen.bottom <= size.bottom;
-}
 
 Rect neededSize(MediaHandler* handler, const Rect& whole) {
   Display& display = handler->display;

@@ -85,8 +85,6 @@ struct ShownSample {
 };
 // How large a picture of the track has to be for where it is seen. One of this size has all that there is.
 Rect neededSize(MediaHandler* handler, const Rect& whole);
-// Whether the picture that is there is as large as that.
-bool hasAllThatIsSeen(const Display& display);
 
 enum class Playable { inActiveSegment, everywhere };
 // What the track shows at a time of the movie, from when on and until when.

@@ -331,7 +331,8 @@ void Picture::clear() {
 void Picture::removePixels() {
   if (world_ && !isBorrowed_) DisposeGWorld(world_);
   world_ = nullptr;
-  ownsPixels_ = isBorrowed_ = isReduced = false;
+  ownsPixels_ = isBorrowed_ = false;
+  whole = {};
   buffer_.reset();
 }
 

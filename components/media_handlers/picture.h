@@ -43,8 +43,8 @@ class Picture {
   std::optional<MatrixRecord> part;
   // Was mixed with black by its alpha values, and is drawn so, whatever the mode of its track.
   bool isCutOut = false;
-  // Has fewer pixels than the film, since no more were seen where it was to go.
-  bool isReduced = false;
+  // The film's own size, where the picture has fewer pixels, since no more were seen where it was to go.
+  Rect whole{};
 
   Picture();
   ~Picture();
@@ -67,7 +67,7 @@ class Picture {
   bool borrowsFrom(const Picture& owner) const { return isBorrowed_ && world_ == owner.world_; }
   void takePixelsOf(Picture* owner);
   bool ownsPixels() const { return world_ && ownsPixels_; }
-  bool showsBuffer() const { return buffer_.get() != nullptr; }
+  VIPixelBufferRef buffer() const { return buffer_; }
 
   GWorldPtr world() const { return world_; }
   Rect bounds() const;

@@ -232,6 +232,26 @@ UpcomingPictures::Frames::iterator UpcomingPictures::findBest(std::int64_t wante
   return best;
 }
 
+OSErr UpcomingPictures::show(VIPixelBufferRef buffer, Picture* picture) const {
+  const OSErr error = picture->show(buffer);
+  if (error == noErr && picture->bounds() != wholeSize()) picture->whole = wholeSize();
+  return error;
+}
+
+OSErr UpcomingPictures::makeLargeEnough(Picture* picture) {
+  if (EmptyRect(&picture->whole)) return noErr;
+  const Rect own = picture->bounds(), size = neededSize(&handler_, picture->whole);
+  if (size.right <= own.right && size.bottom <= own.bottom) return noErr;
+  if (!codec_) return codecCannotDoIt;
+  Owned<VIPixelBufferRef> larger;
+  OSErr error = VIPixelBufferCreate(nullptr, size.right, size.bottom, 32, nullptr, larger.out());
+  if (error != noErr) return error;
+  const LargerPicture pictures{picture->buffer(), larger};
+  error = static_cast<OSErr>(
+      KMSetComponentProperty(codec_, decodingAhead, pictureMadeLarger, sizeof pictures, &pictures));
+  return error == noErr ? show(larger, picture) : error;
+}
+
 std::int64_t UpcomingPictures::take(std::int64_t wanted, TimeValue64 since, Picture* picture) {
   const Samples& samples = handler_.samples();
   const std::int64_t wantedTime = samples.displayTimeOf(wanted);
@@ -241,8 +261,7 @@ std::int64_t UpcomingPictures::take(std::int64_t wanted, TimeValue64 since, Pict
   {
     const Lock lock(mutex_);
     const auto best = findBest(wanted, since);
-    if (best != frames_.end() && picture->show(best->second.buffer) == noErr) {
-      picture->isReduced = picture->bounds() != wholeSize();
+    if (best != frames_.end() && show(best->second.buffer, picture) == noErr) {
       taken = best->second.sample;
       time = samples.displayTimeOf(taken);
     }

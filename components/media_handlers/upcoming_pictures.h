@@ -34,6 +34,8 @@ class UpcomingPictures {
   std::int64_t take(std::int64_t wanted, TimeValue64 since, Picture* picture);
   // Waits for the sample. False: there is no picture of it.
   bool takeNow(std::int64_t wanted, Picture* picture);
+  // Gives a picture that was made smaller the pixels that are seen by now.
+  [[nodiscard]] OSErr makeLargeEnough(Picture* picture);
   // Waits until the pictures from the sample on are there, as many as there is room for, but not for long.
   void prepare(std::int64_t sample);
   // Whether the sample, or one that it builds on, is still on its way from a server.
@@ -68,6 +70,7 @@ class UpcomingPictures {
   void handOverAll(std::int64_t wanted, TimeValue64 since);
   std::int64_t add(bool isSeen);
   void finish();
+  [[nodiscard]] OSErr show(VIPixelBufferRef buffer, Picture* picture) const;
   Frames::iterator findBest(std::int64_t wanted, TimeValue64 since) REQUIRES(mutex_);
   std::uint32_t reports() const;
   // False: there are none for so long.

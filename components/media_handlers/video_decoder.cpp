@@ -11,8 +11,10 @@
 #include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/image_descriptions.h"
+#include "kinemo/movie_time.h"
 #include "kinemo/own_plug_ins/missing_pixels.h"
 #include "kinemo/sequence_parameters.h"
+#include "kinemo/tracks.h"
 #include "render.h"
 
 namespace {
@@ -79,11 +81,9 @@ OSErr VideoDecoder::render(const ShownSample& shown, Picture* picture) {
       return dataStillArriving;
     }
   }
-  // Nothing else is left here of a picture that was made ahead.
-  const Display& display = handler_.display;
-  if (picture != &display.picture && display.sample == sample && display.picture.showsBuffer() &&
-      hasAllThatIsSeen(display))
-    return picture->copy(display.picture);
+  if (picture != &handler_.display.picture && isDue(sample) && upcoming_.takeNow(sample, picture) &&
+      makeLargeEnough(picture) == noErr)
+    return noErr;
   const bool isThere = findKept(sample) != kept_.end() || (last_.sample == sample && last_.hasPicture);
   if (!isThere) {
     goTo(sample);
@@ -101,6 +101,15 @@ OSErr VideoDecoder::render(const ShownSample& shown, Picture* picture) {
   const OSErr error = hand(kept != kept_.end() ? *kept : last_, picture);
   if (goesOn) dropUnneeded();
   return error;
+}
+
+// Whether a sample can be taken from what is made ahead, since the window has passed all before it. Nothing is left here to
+// decode it from.
+bool VideoDecoder::isDue(std::int64_t sample) const {
+  if (!upcoming_.leadTo(sample) || upcoming_.lack(sample)) return false;
+  const TimeValue now = GetMovieTime(GetTrackMovie(handler_.display.track), nullptr);
+  const std::int64_t shown = shownSampleAt(&handler_, now).number;
+  return shown != 0 && timeOf(sample) <= timeOf(shown);
 }
 
 // Step by step. Behind a jump the film mostly goes on forward.

@@ -30,6 +30,8 @@ class VideoDecoder {
   [[nodiscard]] OSErr render(const ShownSample& shown, Picture* picture);
   // The sample whose picture was given last, also in place of another one.
   std::int64_t latest() const { return latest_; }
+  // An error: a picture that was made ahead has fewer pixels than are seen, and cannot get them.
+  [[nodiscard]] OSErr makeLargeEnough(Picture* picture) { return upcoming_.makeLargeEnough(picture); }
   // What was made ahead is too small by now.
   void endUpcoming() { upcoming_.end(); }
   // The film is about to play from a sample on.
@@ -53,6 +55,7 @@ class VideoDecoder {
   // False: there is no new one.
   bool takeUpcoming(const ShownSample& shown, bool plays, Picture* picture);
   bool isBetterHere(std::int64_t sample) const;
+  bool isDue(std::int64_t sample) const;
   TimeValue64 earliestFor(const ShownSample& shown) const;
   void forgetOwn();
 

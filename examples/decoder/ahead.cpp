@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <iterator>
 #include <system_error>
 #include <utility>
 
@@ -19,6 +20,13 @@ namespace {
 constexpr int mostThreads = 6;
 
 std::atomic<int> count = 0;  // that there are
+
+OSErr draw(PixelMaker* maker, const AVFrame& frame, VIPixelBufferRef to) {
+  return maker->draw(frame, frame.width, frame.height,
+                     {static_cast<std::uint8_t*>(VIPixelBufferGetBaseAddress(to)),
+                      static_cast<int>(VIPixelBufferGetBytesPerRow(to)), VIPixelBufferGetWidth(to),
+                      VIPixelBufferGetHeight(to)});
+}
 
 void prepare(AVCodecContext* context, void*) {
   context->thread_type = FF_THREAD_FRAME;
@@ -51,6 +59,7 @@ void FramesAhead::Waiting::complete(OSErr error, int flags, VIPixelBufferRef buf
 OSErr FramesAhead::begin(ImageDescriptionHandle description) {
   if (const OSErr error = openVideo(&decoder_, description, prepare, nullptr)) return error;
   pixels_.begin(description);
+  pixelsOfLarger_.begin(description);
   try {
     thread_ = std::thread([this] { run(); });
   } catch (const std::system_error&) {
@@ -102,6 +111,37 @@ void FramesAhead::drop() {
 void FramesAhead::setSize(const Rect& size) {
   const Lock lock(mutex_);
   size_ = size;
+}
+
+OSErr FramesAhead::makeLarger(const LargerPicture& pictures) {
+  Frame frame;
+  {
+    const Lock lock(mutex_);
+    const auto found = std::find_if(smaller_.begin(), smaller_.end(), [&](const Smaller& each) {
+      return each.picture.get() == pictures.smaller;
+    });
+    if (found == smaller_.end()) return paramErr;
+    frame.reset(av_frame_clone(found->frame.get()));
+  }
+  if (!frame) return memFullErr;
+  const OSErr error = draw(&pixelsOfLarger_, *frame, pictures.larger);
+  if (error == noErr) keepFrameOf(pictures.larger, *frame);
+  return error;
+}
+
+// As long as somebody else has the picture.
+void FramesAhead::keepFrameOf(VIPixelBufferRef picture, const AVFrame& frame) {
+  if (VIPixelBufferGetWidth(picture) == frame.width && VIPixelBufferGetHeight(picture) == frame.height)
+    return;
+  Frame kept(av_frame_clone(&frame));
+  std::list<Smaller> over;  // their buffers go under no lock
+  const Lock lock(mutex_);
+  for (auto each = smaller_.begin(); each != smaller_.end();) {
+    const auto next = std::next(each);
+    if (MRGetRetainCount(each->picture.get()) == 1) over.splice(over.end(), smaller_, each);
+    each = next;
+  }
+  if (kept) smaller_.push_back({Owned<VIPixelBufferRef>::retained(picture), std::move(kept)});
 }
 
 void FramesAhead::run() {
@@ -164,12 +204,8 @@ void FramesAhead::show(const AVFrame& frame) {
   const bool isSmaller = !EmptyRect(&size) && (size.right < frame.width || size.bottom < frame.height);
   OSErr error = isSmaller ? VIPixelBufferCreate(nullptr, size.right, size.bottom, 32, nullptr, buffer.out())
                           : VIOpenGLBufferPoolCreateOpenGLBuffer(nullptr, shown.buffers, buffer.out());
-  if (error == noErr) {
-    error = pixels_.draw(frame, frame.width, frame.height,
-                         {static_cast<std::uint8_t*>(VIPixelBufferGetBaseAddress(buffer)),
-                          static_cast<int>(VIPixelBufferGetBytesPerRow(buffer)),
-                          VIPixelBufferGetWidth(buffer), VIPixelBufferGetHeight(buffer)});
-  }
+  if (error == noErr) error = draw(&pixels_, frame, buffer);
+  if (error == noErr) keepFrameOf(buffer, frame);
   shown.complete(error, isDone, buffer);
 }
 

@@ -6,9 +6,11 @@
 #include <host/mutex.h>
 #include <host/pixel_buffers.h>
 #include <kinemo/codec_parameters.h>
+#include <kinemo/decoding_ahead.h>
 
 #include <condition_variable>
 #include <deque>
+#include <list>
 #include <map>
 #include <memory>
 #include <thread>
@@ -28,6 +30,7 @@ class FramesAhead {
   void drop();
   // Pictures need no more pixels than these.
   void setSize(const Rect& size);
+  OSErr makeLarger(const LargerPicture& pictures);
 
  private:
   FramesAhead() = default;
@@ -41,6 +44,11 @@ class FramesAhead {
 
     void complete(OSErr error, int flags, VIPixelBufferRef buffer = nullptr);
   };
+  // A picture with fewer pixels than its frame.
+  struct Smaller {
+    Owned<VIPixelBufferRef> picture;
+    Frame frame;
+  };
   struct Work {
     Packet packet;  // none: nothing follows
     std::int64_t number;
@@ -50,17 +58,20 @@ class FramesAhead {
   void run();
   void decode(const Work& work);
   void show(const AVFrame& frame);
+  void keepFrameOf(VIPixelBufferRef picture, const AVFrame& frame);
   void completeBefore(std::int64_t number);
 
   Decoder decoder_;
   PixelMaker pixels_;
   std::thread thread_;  // has the two above once it runs
+  PixelMaker pixelsOfLarger_;
   std::int64_t last_ = 0;
 
   Mutex mutex_;
   std::condition_variable hasNews_;
   std::deque<Work> work_ GUARDED_BY(mutex_);
   std::map<std::int64_t, Waiting> waiting_ GUARDED_BY(mutex_);
+  std::list<Smaller> smaller_ GUARDED_BY(mutex_);
   Rect size_ GUARDED_BY(mutex_){};  // empty: the film's own
   bool mustForget_ GUARDED_BY(mutex_) = false, ends_ GUARDED_BY(mutex_) = false;
 };

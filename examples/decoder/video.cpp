@@ -148,6 +148,10 @@ OSErr setProperty(Video* video, OSType propertyClass, OSType property, Size size
     video->ahead()->setSize(*reinterpret_cast<const Rect*>(value));
     return noErr;
   }
+  if (property == pictureMadeLarger && video->ahead()) {
+    if (size != sizeof(LargerPicture)) return badPropertySize;
+    return video->ahead()->makeLarger(*reinterpret_cast<const LargerPicture*>(value));
+  }
   if (size != 1 || !*value) return badPropertySize;
   if (property == decodesAhead) return video->decodeAhead();
   if (property != nothingFollowsFrames || !video->ahead()) return noSuchProperty;

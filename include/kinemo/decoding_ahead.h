@@ -14,6 +14,7 @@
 //   - drops and completes all frames that it has when ImageCodecFlush comes. A key frame is next.
 #pragma once
 
+#include "host/pixel_buffers.h"
 #include "host/types.h"
 
 // Properties of a decompressor's instance, a byte each unless stated, set only. An error to the first: it cannot, or it
@@ -24,3 +25,9 @@ inline constexpr OSType nothingFollowsFrames = 'last';  // all frames are to be 
 // A Rect at 0, 0: pictures are seen in this size from now on, and buffers of it will do in place of those in `bufferPool`.
 // Who cannot make such pictures answers an error, and makes whole ones.
 inline constexpr OSType sizeOfPictures = 'size';
+// A LargerPicture: somebody wants to see more of a picture that was made smaller. So the frames of those that are still
+// in use are kept.
+inline constexpr OSType pictureMadeLarger = 'larg';
+struct LargerPicture {
+  VIPixelBufferRef smaller, larger;  // the one that was made, and the one to fill
+};

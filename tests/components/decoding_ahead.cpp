@@ -29,7 +29,8 @@ class Seen {
   Seen(const Seen&) = delete;
   Seen& operator=(const Seen&) = delete;
 
-  int shade() const { return static_cast<std::uint8_t>(GetPixBaseAddr(GetPortPixMap(world_))[1]); }
+  int shade() const { return part(1); }
+  int green() const { return part(2); }
   int at(int picture) const {
     SetMovieTimeValue(movie, picture * CodecAhead::duration + CodecAhead::duration / 2);
     MoviesTask(movie, 0);
@@ -44,6 +45,9 @@ class Seen {
   const Movie movie;
 
  private:
+  int part(int index) const {
+    return static_cast<std::uint8_t>(GetPixBaseAddr(GetPortPixMap(world_))[index]);
+  }
   GWorldPtr world_ = nullptr;
 };
 
@@ -149,21 +153,24 @@ TEST_F(DecodingAhead, MakesPicturesAsLargeAsTheyAreSeen) {
   SetMovieBox(film.movie, &half);
   SetMovieRate(film.movie, normalSpeed);
   film.play(0, 5);
-  EXPECT_EQ(CodecAhead::size.load(), half);
+  EXPECT_EQ(film.green(), CodecAhead::greenOf(half.right));
   const int drawn = CodecAhead::drawn;
-  KillPicture(GetMoviePict(film.movie, GetMovieTime(film.movie, nullptr)));
-  EXPECT_EQ(CodecAhead::drawn, drawn) << "the picture in the window is as large";
   SetMovieBox(film.movie, &whole);
+  EXPECT_EQ(film.at(4), CodecAhead::shadeOf(4));
+  EXPECT_EQ(film.green(), CodecAhead::greenOf(whole.right)) << "the same picture";
   film.play(5, 10);
-  EXPECT_EQ(CodecAhead::size.load(), whole);
-  EXPECT_EQ(CodecAhead::worksAhead, 1);
+  EXPECT_EQ(film.green(), CodecAhead::greenOf(whole.right));
 
   SetMovieBox(film.movie, &half);
   film.play(10, 25);
+  SetMovieTimeValue(film.movie, 26 * CodecAhead::duration);
+  KillPicture(GetMoviePict(film.movie, GetMovieTime(film.movie, nullptr)));
+  film.play(26, 27);
   SetMovieRate(film.movie, 0);
   SetMovieBox(film.movie, &whole);
-  EXPECT_EQ(film.at(24), CodecAhead::shadeOf(24));
-  EXPECT_EQ(CodecAhead::worksAhead, 0) << "a smaller picture is still there";
+  EXPECT_EQ(film.at(26), CodecAhead::shadeOf(26));
+  EXPECT_EQ(film.green(), CodecAhead::greenOf(whole.right));
+  EXPECT_EQ(CodecAhead::drawn, drawn) << "nothing is decoded once more";
 }
 
 TEST_F(DecodingAhead, TakesAPlaceThatBecomesFree) {

@@ -39,8 +39,9 @@ class CodecAhead {
   static constexpr int pictures = 40, picturesFromKeyFrame = 10, width = 2048, height = 1200;
   static constexpr TimeValue duration = 24;
   static constexpr std::size_t rows = 4;  // that are filled, which is enough for a corner
-  // What they are filled with.
+  // What they are filled with, beside a green that tells how many pixels across they were made with.
   static int shadeOf(int picture) { return 5 * (picture + 1); }
+  static int greenOf(int pixelsAcross) { return pixelsAcross / 16; }
 
   static Component add() {
     static constexpr ComponentOperation operations[] = {
@@ -90,6 +91,16 @@ class CodecAhead {
   }
 
  private:
+  static void fill(void* pixels, std::size_t rowBytes, int width, int shade) {
+    auto* const first = static_cast<std::uint8_t*>(pixels);
+    std::memset(first, shade, rows * rowBytes);
+    for (std::size_t i = 2; i < rows * rowBytes; i += 4) first[i] = static_cast<std::uint8_t>(greenOf(width));
+  }
+  static void fill(VIPixelBufferRef buffer, int shade) {
+    fill(VIPixelBufferGetBaseAddress(buffer), VIPixelBufferGetBytesPerRow(buffer),
+         VIPixelBufferGetWidth(buffer), shade);
+  }
+
   struct Waiting {
     ICMSequence sequence;
     ICMCompletionProcRecord completion;
@@ -106,8 +117,7 @@ class CodecAhead {
       Owned<VIPixelBufferRef> buffer;
       const Rect seen = size;
       const OSErr error = VIPixelBufferCreate(nullptr, seen.right, seen.bottom, 32, nullptr, buffer.out());
-      if (error == noErr)
-        std::memset(VIPixelBufferGetBaseAddress(buffer), shade, rows * VIPixelBufferGetBytesPerRow(buffer));
+      if (error == noErr) fill(buffer, shade);
       complete(error, isDone, buffer);
       if (manner == twice) complete(error, isDone, buffer);
     }
@@ -210,7 +220,7 @@ class CodecAhead {
       const int shade = self->decode(data[0], data[1]);
       if (data[2]) return damagedFrame;
       const PixMap& pixels = parameters->destination;
-      std::memset(pixels.baseAddr, shade, rows * static_cast<std::size_t>(KMGetPixMapPtrRowBytes(&pixels)));
+      fill(pixels.baseAddr, static_cast<std::size_t>(KMGetPixMapPtrRowBytes(&pixels)), width, shade);
       return noErr;
     }
     {
@@ -243,6 +253,11 @@ class CodecAhead {
     if (propertyClass != decodingAhead || manner == refuses) return codecCannotDoIt;
     if (property == sizeOfPictures) {
       size = *static_cast<const Rect*>(value);
+      return noErr;
+    }
+    if (property == pictureMadeLarger) {
+      const auto& [smaller, larger] = *static_cast<const LargerPicture*>(value);
+      fill(larger, *static_cast<const std::uint8_t*>(VIPixelBufferGetBaseAddress(smaller)));
       return noErr;
     }
     if (property == decodesAhead) {
