@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <fstream>
+#include <regex>
 #include <stdexcept>
 #include <string>
 
@@ -14,6 +15,12 @@ bool readLine(std::istream& file, std::string* line) {
   if (!std::getline(file, *line)) return false;
   if (line->ends_with('\r')) line->pop_back();
   return true;
+}
+
+// Texts have marks for their look, as in "<i>Hello</i>" and "{\an8}", which nobody shall read.
+std::string withoutMarks(const std::string& text) {
+  static const std::regex marks(R"(</?(b|i|u|s|font)( [^>]*)?>|\{\\[^}]*\})", std::regex::icase);
+  return std::regex_replace(text, marks, "");
 }
 
 // Below the pictures, in the movie's own time.
@@ -60,7 +67,7 @@ void addTexts(Track track, const std::string& path) {
     std::string text;
     while (readLine(file, &line) && !line.empty()) text += (text.empty() ? "" : "\n") + line;
     addUntil(hours[0] * 3600 + minutes[0] * 60 + seconds[0], "");
-    addUntil(hours[1] * 3600 + minutes[1] * 60 + seconds[1], text);
+    addUntil(hours[1] * 3600 + minutes[1] * 60 + seconds[1], withoutMarks(text));
   }
   if (!hasTexts)
     throw std::runtime_error("There are no subtitles in \u201c" + path + "\u201d. It must be SRT, in UTF-8.");
