@@ -103,11 +103,11 @@ class NewFilm {
   }
 
   void save() {
-    if (!chapters_.empty()) addChapterTrack();
+    addChapterTrack();
     movie_.save();
   }
   void save(const std::string& path) {
-    if (!chapters_.empty()) addChapterTrack();
+    addChapterTrack();
     easy::save(movie_, path);
   }
 
@@ -138,6 +138,7 @@ class NewFilm {
   }
 
   void addChapterTrack() {
+    if (chapters_.empty() || movie_.isSaved()) return;
     // Made anew when there was no room to save, and hidden when there is none for all of it.
     if (chapterTrack_) DisposeMovieTrack(std::exchange(chapterTrack_, nullptr));
     std::stable_sort(chapters_.begin(), chapters_.end(),

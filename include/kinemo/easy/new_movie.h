@@ -132,8 +132,9 @@ class NewMovie {
   bool isFor(const std::string& path) const { return place_.isFor(path); }
 
   // What is added to a saved one goes nowhere.
+  bool isSaved() const { return !storage_; }
   void checkIsNotSaved() const {
-    if (!storage_)
+    if (isSaved())
       throw std::runtime_error("\u201c" + path_ + "\u201d is saved already. Open it to change it further.");
   }
   void save() {
