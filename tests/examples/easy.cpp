@@ -526,8 +526,8 @@ TEST(Easy, NothingIsLostInAFilmThatIsSavedAlready) {
                         std::string::npos);
               film.addChapter("A chapter", 0);
               film.save();
-              easy::save(film, "copy.mov");
-              EXPECT_EQ(easy::chaptersOf(easy::open("copy.mov")).size(), 1u);
+              easy::save(film, "with_chapters.mov");
+              EXPECT_EQ(easy::chaptersOf(easy::open("with_chapters.mov")).size(), 1u);
               const std::function<void()> late[] = {
                   [&] { film.addFrame('raw ', 1, 1, "ARGB", 1); }, [&] { film.addSound({0}, 8000); },
                   [&] { film.addChapter("A chapter", 0); }, [&] { film.addTitle("A title", ""); },
