@@ -57,6 +57,8 @@ void MP4File::addPictures(const Pictures& pictures, TimeScale scale, TimeValue e
     encoder->pix_fmt = AV_PIX_FMT_YUV420P;
     encoder->time_base = {1, scale};
     encoder->framerate = {30, 1};  // about: each picture has its own time
+    // Pictures that are decoded in another order have each other's durations, and the film would seem to end elsewhere.
+    encoder->max_b_frames = 0;
     encoder->color_range = AVCOL_RANGE_MPEG;
     encoder->colorspace = isOld ? AVCOL_SPC_SMPTE170M : AVCOL_SPC_BT709;
     encoder->color_primaries = isOld ? AVCOL_PRI_SMPTE170M : AVCOL_PRI_BT709;

@@ -49,7 +49,7 @@ TEST_F(Exporters, MakeOneTrackOfPicturesAndOneOfSound) {
   ASSERT_EQ(SetMovieTimeScale(film, 30000), noErr);
   std::vector<std::pair<double, int>> expected;  // when each picture begins, and how bright it is
   for (const auto& [name, first, length] :
-       {std::tuple("title.mov", 60, 0.1), {"camera.mp4", 20, 0.04}, {"phone.mp4", 120, 1001 / 30000.0}}) {
+       {std::tuple("camera.mp4", 20, 0.04), {"phone.mp4", 120, 1001 / 30000.0}, {"title.mov", 60, 0.1}}) {
     const MovieIn clip(name);
     ASSERT_TRUE(clip.movie) << name;
     const double start = easy::secondsOf(film);
