@@ -126,7 +126,7 @@ TEST(Easy, ClipsOfDifferentSizesFollowEachOtherInTheMiddle) {
   } clips[] = {{40, 20, {5, 0, 25, 40}}, {20, 60, {0, 15, 30, 25}}, {7, 7, {0, 5, 30, 35}}};
   EXPECT_EQ(easy::run([&] {
               for (const auto& [width, height, place] : clips) {
-                easy::NewFilm clip("clip.mov", width, height);
+                easy::NewFilm clip("placed.mov", width, height);
                 clip.addFrame('raw ', 1, 1, "ARGB", 1);
                 const Track track = GetMovieIndTrack(clip, 1);
                 MatrixRecord aside;
@@ -262,7 +262,7 @@ TEST(Easy, TheSoundOfAFileGoesIntoTheFilm) {
 TEST(Easy, ANewMovieHasAllThatItPlays) {
   for (const bool isNamedTwice : {false, true}) {
     EXPECT_EQ(easy::run([&] {
-                easy::NewFilm clip("clip.mov", 1, 1);
+                easy::NewFilm clip("to_join.mov", 1, 1);
                 clip.addFrame('raw ', 1, 1, "ARGB", 1);
                 clip.save();
                 easy::NewMovie joined("joined.mov");
@@ -271,7 +271,7 @@ TEST(Easy, ANewMovieHasAllThatItPlays) {
                 isNamedTwice ? easy::save(joined, "./joined.mov") : joined.save();
               }),
               0);
-    std::filesystem::remove("clip.mov");
+    std::filesystem::remove("to_join.mov");
     EXPECT_EQ(easy::run([] {
                 const easy::Film joined = easy::open("joined.mov");
                 EXPECT_EQ(easy::secondsOf(joined), 2);
@@ -520,7 +520,7 @@ TEST(Easy, ChaptersBeginAtTheirTimes) {
 
 TEST(Easy, NothingIsLostInAFilmThatIsSavedAlready) {
   EXPECT_EQ(easy::run([] {
-              easy::NewFilm film("film.mov", 1, 1);
+              easy::NewFilm film("saved.mov", 1, 1);
               film.addFrame('raw ', 1, 1, "ARGB", 1);
               EXPECT_NE(textOf([&] { film.addChapter("A chapter", -1); }).find("before the film"),
                         std::string::npos);
