@@ -61,9 +61,12 @@ struct PlayedData : testing::Test {
     for (const TimeValue time : {TimeValue{0}, 2 * second})
       EXPECT_EQ(InsertTrackSegment(behind, back, 0, time == 0 ? 2 * second : second, time), noErr);
     SetTrackLayer(back, 1);
-    easy::NewMovie saved(pathOf("project.mov"));
-    EXPECT_EQ(InsertMovieSegment(film, saved, 0, 3 * second, 0), noErr);
-    saved.save();
+    const OwnedHandle file = refOf("project.mov");
+    ComponentInstance storage = nullptr;
+    EXPECT_EQ(CreateMovieStorage(file, 'alis', 'KNPL', 0, createMovieFileDeleteCurFile, &storage, nullptr),
+              noErr);
+    EXPECT_EQ(AddMovieToStorage(film, storage), noErr);
+    EXPECT_EQ(CloseMovieStorage(storage), noErr);
   }
 };
 
