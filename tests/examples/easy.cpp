@@ -142,6 +142,20 @@ TEST(Easy, ClipsOfDifferentSizesFollowEachOtherInTheMiddle) {
             0);
 }
 
+// As a title before each clip.
+TEST(Easy, PicturesFollowTheClipsThatAreThere) {
+  EXPECT_EQ(easy::run([] {
+              easy::NewFilm clip("clip_to_title.mov", 1, 1), film("titled_clips.mov", 2, 2);
+              clip.addFrame('raw ', 1, 1, "ARGB", 2);
+              for (int i = 0; i < 2; ++i) {
+                film.addFrame('raw ', 1, 1, "ARGB", 1);
+                easy::check(InsertMovieSegment(clip, film, 0, 1200, GetMovieDuration(film)));
+              }
+              EXPECT_EQ(easy::secondsOf(film), 6);
+            }),
+            0);
+}
+
 // Letters of any script, which take the lines that they need.
 TEST(Easy, TextIsDrawnInTheMiddleOfItsPlace) {
   EXPECT_EQ(easy::run([] {
@@ -248,12 +262,20 @@ TEST(Easy, TheSoundOfAFileGoesIntoTheFilm) {
                 addSound(film);
                 film.save();
               };
-              make("first.mov", [](auto& film) { film.addSound(std::vector<float>(8000, 0.5f), 8000); });
+              make("first.mov", [](auto& film) {
+                for (int language = 0; language < 2; ++language)
+                  film.addSound(std::vector<float>(8000, 0.5f), 8000);
+                SetTrackVolume(GetMovieIndTrack(film, 2), 0x80);
+                SetTrackEnabled(GetMovieIndTrack(film, 3), false);
+              });
               make("second.mov", [](auto& film) { film.addSoundOf(easy::open("first.mov")); });
               std::filesystem::remove("first.mov");
               const easy::Film film = easy::open("second.mov");
               EXPECT_EQ(GetMovieStatus(film, nullptr), noErr);
-              EXPECT_EQ(GetMediaDuration(GetTrackMedia(GetMovieIndTrack(film, 2))), 8000);
+              const Track sound = GetMovieIndTrack(film, 2);
+              EXPECT_EQ(GetMediaDuration(GetTrackMedia(sound)), 8000);
+              EXPECT_EQ(GetTrackVolume(sound), 0x80);
+              EXPECT_EQ(GetMovieTrackCount(film), 2) << "two languages at once";
             }),
             0);
 }

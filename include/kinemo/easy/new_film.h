@@ -44,8 +44,10 @@ class NewFilm {
     // Each lasts until the sum of all, so that what is rounded does not add up.
     seconds_ += seconds;
     const TimeValue duration = timeIn(timeScale, seconds_) - GetMediaDuration(GetTrackMedia(pictures_));
+    const TimeValue start = GetTrackDuration(pictures_), end = endOfClips();
     addSamples(pictures_, image, data.data(), data.size(), std::max<TimeValue>(duration, 1), 1,
                movie_.path());
+    if (end > start) check(InsertEmptyTrackSegment(pictures_, start, end - start), movie_.path());
   }
 
   // One channel, with levels from -1 to 1.
@@ -70,8 +72,9 @@ class NewFilm {
       const Track track = GetMovieIndTrack(movie, i);
       OSType type = 0;
       GetMediaHandlerDescription(GetTrackMedia(track), &type, nullptr, nullptr);
-      if (type != 'soun') continue;
+      if (type != 'soun' || !GetTrackEnabled(track)) continue;  // it may have other languages
       const Track copy = newTrack('soun', 0, 0, GetMediaTimeScale(GetTrackMedia(track)));
+      SetTrackVolume(copy, GetTrackVolume(track));
       // Without these two the film would refer to the other one's file.
       check(BeginMediaEdits(GetTrackMedia(copy)), movie_.path());
       check(InsertTrackSegment(track, copy, 0, GetTrackDuration(track), 0), movie_.path());
@@ -121,6 +124,15 @@ class NewFilm {
   Track newTrack(OSType type, int width, int height, TimeScale scale) {
     movie_.checkIsNotSaved();
     return easy::newTrack(movie_, type, width, height, scale, movie_.path());
+  }
+
+  // Those that InsertMovieSegment has brought lie in tracks of their own.
+  TimeValue endOfClips() const {
+    TimeValue end = 0;
+    for (std::int32_t i = 2; const Track track = GetMovieIndTrackType(movie_, i, 'vide', matchesMediaType);
+         ++i)
+      end = std::max(end, GetTrackDuration(track));
+    return end;
   }
 
   // Each needs a moment of its own, also one at the film's end.
