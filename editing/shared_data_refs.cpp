@@ -90,7 +90,7 @@ OSErr shareDataRef(ComponentInstance from, std::int16_t index, ComponentInstance
   MediaGetDataRefBlobCount(to, &before);
   const OSErr error = findOrAddDataRef(from, index, to, there);
   if (error == noErr && *there > before) {
-    copyWhoNamed(from, index, to, *there);
+    copyNaming(from, index, to, *there);
     shareMarks(from, index, to, *there);
   }
   return error;

@@ -132,7 +132,7 @@ OSErr makeMediaLike(Media source, Track track, const Place& place) {
   OSErr error = noErr;
   if (const Media media = NewTrackMediaLocal_priv(track, (*source)->mediaType, scale, place.dataRef,
                                                   place.type, &error, nullptr, nullptr, 0)) {
-    if (place.isOfSource()) copyWhoNamed((*source)->handler, 1, (*media)->handler, 1);
+    if (place.isOfSource()) copyNaming((*source)->handler, 1, (*media)->handler, 1);
     return noErr;
   }
   // Without the right handler the generic one can keep the media, when that one has allowed it.

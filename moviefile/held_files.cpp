@@ -97,14 +97,14 @@ RefusedData refusedDataOf(ComponentInstance media, std::int16_t index) {
   return refused;
 }
 
-static FileNamedBy whoNamed(ComponentInstance media, std::int16_t index) {
-  FileNamedBy who = FileNamedBy::program;
-  MediaGetPrivateInfo(media, mediaFileIsNamedBy, index, &who);
-  return who;
+static FileNaming namingOf(ComponentInstance media, std::int16_t index) {
+  FileNaming naming;
+  MediaGetPrivateInfo(media, mediaFileNaming, index, &naming);
+  return naming;
 }
-void copyWhoNamed(ComponentInstance from, std::int16_t index, ComponentInstance to, std::int16_t there) {
-  const FileNamedBy who = whoNamed(from, index);
-  MediaSetPrivateInfo(to, mediaFileIsNamedBy, there, &who);
+void copyNaming(ComponentInstance from, std::int16_t index, ComponentInstance to, std::int16_t there) {
+  const FileNaming naming = namingOf(from, index);
+  MediaSetPrivateInfo(to, mediaFileNaming, there, &naming);
 }
 
 HeldFiles::HeldFiles(Movie movie) {
@@ -120,7 +120,7 @@ HeldFiles::HeldFiles(Movie movie) {
       files_.push_back(std::move(file));
       return;
     }
-    file.namedBy = whoNamed(handler, index);
+    file.naming = namingOf(handler, index);
     ComponentInstance data = nullptr;
     ComponentDescription kind{};
     const bool isHeld =
@@ -152,7 +152,7 @@ bool HeldFiles::giveTo(Media media, std::int16_t index) const {
   const File* const file = find(media, index);
   const ComponentInstance handler = (*media)->handler;
   if (!file || file->source == 0) return false;
-  MediaSetPrivateInfo(handler, mediaFileIsNamedBy, index, &file->namedBy);
+  MediaSetPrivateInfo(handler, mediaFileNaming, index, &file->naming);
   const OwnedHandle marks = marksOf(handler, index);
   const bool isGiven = MediaSetDataRefBlob(handler, index, file->dataRef, file->type) == noErr &&
                        readFromSource(handler, index, file->source) == noErr;

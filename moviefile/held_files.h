@@ -29,7 +29,7 @@ bool haveSameClip(ComponentInstance a, std::int16_t index, ComponentInstance b, 
 // of places that nothing plays from.
 std::vector<bool> playedDataOf(ComponentInstance media);
 // Lets a data reference of one media be named by whoever has named that of the other.
-void copyWhoNamed(ComponentInstance from, std::int16_t index, ComponentInstance to, std::int16_t there);
+void copyNaming(ComponentInstance from, std::int16_t index, ComponentInstance to, std::int16_t there);
 // What the media keeps of data that its movie may not use; the data reference is NULL for all other data.
 RefusedData refusedDataOf(ComponentInstance media, std::int16_t index);
 // For whoever copies samples past the media: the data handler, open for reading. unresolvedDataRef when they are not there
@@ -56,7 +56,7 @@ class HeldFiles {
     OwnedHandle dataRef;
     OSType type;
     FileIdentity refusedFilm = {};  // which has the name of data that was refused
-    FileNamedBy namedBy = FileNamedBy::program;
+    FileNaming naming = {};
   };
   const File* find(Media media, std::int16_t index) const;
   std::vector<File> files_;

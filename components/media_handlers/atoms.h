@@ -3,7 +3,7 @@
 //   minf
 //     vmhd | smhd | gmhd { gmin ... } settings: video, sound, everything else, which may have more of its own
 //     hdlr                            the kind of data handler
-//     dinf { dref dmrk }              data references, and marks in other files
+//     dinf { dref dmrk dnew }         data references, marks in other files, and new files for data
 //     stbl                            samples
 //       stsd                          descriptions
 //       stts ctts cslg                durations, display offsets, and how far these reach
@@ -19,6 +19,7 @@
 #include <string>
 #include <string_view>
 
+#include "host/file_identity.h"
 #include "host/types.h"
 #include "kinemo/own_plug_ins/clip_marks.h"
 
@@ -57,6 +58,15 @@ struct ChunkRun {  // in 'stsc': from this chunk on
 struct StoredMark {  // in 'dmrk'
   Big<std::int16_t> dataRef;
   ClipMark mark;
+};
+
+struct StoredNewFile {  // in 'dnew'
+  Big<std::uint16_t> dataRef;
+  Big<std::uint64_t> number;
+  Big<std::int64_t> seconds;
+  Big<std::uint32_t> nanoseconds;
+
+  FileIdentity identity() const { return {number, seconds, nanoseconds}; }
 };
 
 // Builds atoms into a string of bytes.

@@ -152,15 +152,26 @@ OSErr MediaData::flush(std::int16_t index) {
   return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
 }
 
-FileNamedBy MediaData::namedBy(std::int16_t index) const {
+FileNaming MediaData::naming(std::int16_t index) const {
   const Place* const found = place(index);
-  return found ? found->namedBy : FileNamedBy::program;
+  return found ? found->naming : FileNaming{};
 }
-OSErr MediaData::setNamedBy(std::int16_t index, FileNamedBy who) {
+OSErr MediaData::setNaming(std::int16_t index, const FileNaming& naming) {
   Place* const found = place(index);
   if (!found) return noSuchDataRef;
-  found->namedBy = who;
+  found->naming = naming;
   return noErr;
+}
+FileIdentity MediaData::newFile(std::int16_t index) {
+  const Place* const found = place(index);
+  if (!found || !found->marks.all().empty()) return {};
+  OwnedHandle dataRef;
+  OSType type = 0;
+  FSRef file;
+  if (found->naming.isByFilm) return found->naming.newFile;
+  return getCurrent(index, dataRef.out(), &type, nullptr) == noErr && findFile(dataRef, type, &file)
+             ? identityBehindLinks(file)
+             : FileIdentity{};
 }
 
 OSErr MediaData::setCopies(std::int16_t index, Handle copies) {

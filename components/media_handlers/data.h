@@ -34,8 +34,10 @@ class MediaData {
   // Whether the reference leads to the same place as this one.
   [[nodiscard]] OSErr isSame(std::int16_t index, Handle dataRef, OSType type, bool* same);
   // See kinemo/own_plug_ins/named_files.h.
-  FileNamedBy namedBy(std::int16_t index) const;
-  [[nodiscard]] OSErr setNamedBy(std::int16_t index, FileNamedBy who);
+  FileNaming naming(std::int16_t index) const;
+  [[nodiscard]] OSErr setNaming(std::int16_t index, const FileNaming& naming);
+  // The file in which the media has no samples yet, if a program has named it.
+  FileIdentity newFile(std::int16_t index);
   // See kinemo/own_plug_ins/refused_data.h.
   [[nodiscard]] OSErr refuse(std::int16_t index, const RefusedData& data);
   RefusedData refused(std::int16_t index) const;
@@ -108,7 +110,7 @@ class MediaData {
  private:
   struct Place {
     std::uint32_t attributes = 0;
-    FileNamedBy namedBy = FileNamedBy::program;
+    FileNaming naming;
     OwnedInstance handler;
     bool isRead = false;
     std::int64_t arrived = 0;    // so many bytes are known to be there

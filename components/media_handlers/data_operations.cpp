@@ -71,8 +71,8 @@ OSErr setPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Wor
       return handler->data().setStoredIn(index, file ? std::optional(*file) : std::nullopt);
     case mediaDataIsRefused:
       return second ? handler->data().refuse(index, *second.to<const RefusedData*>()) : OSErr{paramErr};
-    case mediaFileIsNamedBy:
-      return second ? handler->data().setNamedBy(index, *second.to<const FileNamedBy*>()) : OSErr{paramErr};
+    case mediaFileNaming:
+      return second ? handler->data().setNaming(index, *second.to<const FileNaming*>()) : OSErr{paramErr};
     case mediaDataIsFlushed:
       return handler->data().flush(index);
     case mediaDataMarks:
@@ -93,8 +93,8 @@ OSErr getPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Wor
     *second.to<Handle*>() = handler->data().copies(index);
   } else if (what == mediaDataIsRefused) {
     *second.to<RefusedData*>() = handler->data().refused(index);
-  } else if (what == mediaFileIsNamedBy) {
-    *second.to<FileNamedBy*>() = handler->data().namedBy(index);
+  } else if (what == mediaFileNaming) {
+    *second.to<FileNaming*>() = handler->data().naming(index);
   } else if (what == mediaDataNeedsCopy) {
     *second.to<bool*>() = handler->data().needsCopy(index);
   } else if (what == mediaDataIsOther) {

@@ -7,6 +7,7 @@
 
 #include "atoms.h"
 #include "handler.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "kinemo/atoms.h"
 #include "kinemo/calls/media_handler.h"
@@ -114,14 +115,21 @@ OSErr readDataRefs(std::string_view minf, MediaData& data, std::vector<std::int1
   return noErr;
 }
 
-OSErr tellWhoNamedFiles(MediaHandler* handler, const std::vector<std::int16_t>& dataRefs) {
-  const FileNamedBy who =
-      handler->samples().count() > 0 ? FileNamedBy::mediaWithSamples : FileNamedBy::emptyMedia;
-  for (const std::int16_t index : dataRefs) {
+OSErr tellWhoNamedFiles(std::string_view minf, MediaData& data, const std::vector<std::int16_t>& indices) {
+  for (const std::int16_t index : indices) {
+    OwnedHandle dataRef;
     std::uint32_t attributes = 0;
-    OSErr error = handler->data().get(index, nullptr, nullptr, &attributes);
-    if (!error && !(attributes & dataRefIsSelfReference)) error = handler->data().setNamedBy(index, who);
+    OSErr error = data.get(index, dataRef.out(), nullptr, &attributes);
+    // In a film that comes from no file, one that says to be its own counts by its name.
+    const bool hasName = bytesIn(dataRef).find_first_not_of('\0') != std::string_view::npos;
+    const bool isOwnFile = attributes & dataRefIsSelfReference && !hasName;
+    if (!error) error = data.setNaming(index, {.isByFilm = !isOwnFile});
     if (error) return error;
+  }
+  for (const StoredNewFile& file : findList<StoredNewFile>(find(minf, 'dinf'), 'dnew')) {
+    const std::size_t place = file.dataRef - std::size_t{1};
+    if (place >= indices.size() || !data.naming(indices[place]).isByFilm) continue;
+    if (const OSErr error = data.setNaming(indices[place], {true, file.identity()})) return error;
   }
   return noErr;
 }
@@ -468,7 +476,7 @@ OSErr getMediaInfo(MediaHandler* handler, PublicMovieReadState* state, Media med
   error = readProperties(minf, &handler->properties);
   if (!error) error = readDataRefs(minf, handler->data(), &dataRefs);
   if (!error) error = readSamples(minf, handler, dataRefs);
-  if (!error) error = tellWhoNamedFiles(handler, dataRefs);
+  if (!error) error = tellWhoNamedFiles(minf, handler->data(), dataRefs);
   if (!error) readMarks(minf, handler->data(), dataRefs);
   if (!error && dataRefs.empty() && handler->samples().count() > 0) error = referToOwnFile(handler->data());
   if (error) return error;

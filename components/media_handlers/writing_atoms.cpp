@@ -107,6 +107,7 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
   OSErr error = noErr;
   OSType firstType = 0;
   std::vector<StoredMark> marks;
+  std::vector<StoredNewFile> newFiles;
   dropError("no type without a reference", data.get(1, nullptr, &firstType, nullptr));
   FSRef file;
   const bool isInFile = findFile(movie.dataRef, movie.dataRefType, &file);
@@ -130,11 +131,17 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
           addWayFrom(file, one.dataRef);
         // Nobody else can write another clip into the film's own file, and it still be the film.
         if (!one.isOwnFile && one.type != 'hndl') putMarks(data, i, &marks);
+        const FileIdentity newFile = one.isOwnFile ? FileIdentity{} : data.newFile(i);
+        if (newFile.number != 0) {
+          newFiles.push_back(
+              {static_cast<std::uint16_t>(i), newFile.number, newFile.seconds, newFile.nanoseconds});
+        }
         if (one.type == 'hndl' && !one.isOwnFile && !data.isStoredByName(i)) data.keepInMemory(i);
         putReference(out, one, movie);
       }
     });
     if (!marks.empty()) out.listAtom('dmrk', marks);
+    if (!newFiles.empty()) out.listAtom('dnew', newFiles);
   });
   return error;
 }

@@ -36,8 +36,8 @@ struct DataPlace {
 };
 
 void nameByProgram(Media media, std::int16_t index) {
-  constexpr FileNamedBy program = FileNamedBy::program;
-  MediaSetPrivateInfo((*media)->handler, mediaFileIsNamedBy, index, &program);
+  constexpr FileNaming byProgram;
+  MediaSetPrivateInfo((*media)->handler, mediaFileNaming, index, &byProgram);
 }
 
 }  // namespace

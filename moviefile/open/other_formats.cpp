@@ -36,18 +36,17 @@ OSErr checkIsNotImported(ComponentInstance dataHandler) {
 }
 
 OSErr checkIsForMedia(Media media, std::int16_t dataRefIndex, ComponentInstance dataHandler) {
-  FileNamedBy who = FileNamedBy::program;
-  MediaGetPrivateInfo((*media)->handler, mediaFileIsNamedBy, dataRefIndex, &who);
+  FileNaming naming;
+  MediaGetPrivateInfo((*media)->handler, mediaFileNaming, dataRefIndex, &naming);
   FSRef file;
-  if (who == FileNamedBy::program || !findFileOf(dataHandler, &file) ||
-      isKnownFile((*(*media)->track)->movie, file))
+  if (!naming.isByFilm || !findFileOf(dataHandler, &file) || isKnownFile((*(*media)->track)->movie, file))
     return noErr;
   HandlerStorage storage(dataHandler);
   FileLayout layout;
   if (const OSErr error = readLayout(storage, &layout))
     return isShortage(error) ? error : OSErr{noMovieFound};
   const bool isForOthers =
-      layout.atoms.empty() ? who == FileNamedBy::mediaWithSamples : !layout.movies().empty();
+      layout.atoms.empty() ? identityOf(file) != naming.newFile : !layout.movies().empty();
   return isForOthers ? noMovieFound : OSErr{noErr};
 }
 

@@ -65,7 +65,7 @@ OSErr allowReference(ComponentInstance from, ComponentInstance to, std::int16_t 
 
 OSErr copyReference(ComponentInstance from, ComponentInstance to, std::int16_t index) {
   ComponentInstance source = nullptr, destination = nullptr;
-  copyWhoNamed(from, index, to, index);
+  copyNaming(from, index, to, index);
   std::uint32_t attributes = 0;
   MediaGetDataRefBlob(from, index, nullptr, nullptr, &attributes);
   if (attributes & dataRefWasNotResolved) {

@@ -13,6 +13,7 @@
 #include "host/text.h"
 #include "kinemo/process_properties.h"
 #include "tests/moviefile/stored_movie.h"
+#include "tests/support/data_refs.h"
 #include "tests/support/described_image.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/web_pages.h"
@@ -20,17 +21,6 @@
 namespace fs = std::filesystem;
 
 namespace {
-
-struct DataRef {
-  OwnedHandle handle;
-  OSType type;
-};
-
-DataRef url(const char* text) {
-  DataRef dataRef{{}, 'url '};
-  QRMemPtrToHand(text, dataRef.handle.out(), static_cast<Size>(std::strlen(text) + 1));
-  return dataRef;
-}
 
 OSErr set(KMSecurityPolicy policy, OSType property, std::uint32_t value) {
   const auto byte = static_cast<std::uint8_t>(value);
@@ -144,14 +134,6 @@ fs::path file(const char* name) { return scratchFolder() / "home" / name; }
 void write(const fs::path& path, const std::string& bytes) { std::ofstream(path, std::ios::binary) << bytes; }
 
 std::string bytesOf(const DataRef& dataRef) { return contentsOf(dataRef.handle); }
-
-DataRef aliasOf(const fs::path& path) {
-  FSSpec spec;
-  DataRef dataRef{{}, 'alis'};
-  NativePathNameToFSSpec(path.c_str(), &spec);
-  EXPECT_EQ(NewAliasMinimal(&spec, dataRef.handle.out()), noErr);
-  return dataRef;
-}
 
 // Adds a track whose one sample is the beginning of other data.
 void addTrack(Movie movie, const DataRef& dataRef) {

@@ -16,6 +16,7 @@
 #include "kinemo/kinemo.h"
 #include "kinemo/movie_parts.h"
 #include "tests/support/bytes.h"
+#include "tests/support/data_refs.h"
 #include "tests/support/described_image.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/server.h"
@@ -30,27 +31,11 @@ struct Library {
   ~Library() { ExitMovies(); }
 };
 
-struct DataRef {
-  OwnedHandle handle;
-  OSType type = 0;
-};
-DataRef url(const std::string& text) {
-  DataRef dataRef{{}, 'url '};
-  PtrToHand(text.c_str(), dataRef.handle.out(), static_cast<Size>(text.size() + 1));
-  return dataRef;
-}
 FSSpec specOf(const fs::path& path) {
   FSSpec spec{};
   NativePathNameToFSSpec(path.c_str(), &spec);
   return spec;
 }
-DataRef aliasOf(const fs::path& path) {
-  DataRef dataRef{{}, 'alis'};
-  const FSSpec spec = specOf(path);
-  EXPECT_EQ(NewAliasMinimal(&spec, dataRef.handle.out()), noErr);
-  return dataRef;
-}
-
 void write(const fs::path& path, const std::string& bytes) { std::ofstream(path, std::ios::binary) << bytes; }
 
 // Whether anybody opened one of the files since the last time.

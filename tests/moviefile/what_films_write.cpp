@@ -5,35 +5,16 @@
 #include <fstream>
 #include <string>
 
-#include "host/aliases.h"
-#include "host/memory.h"
 #include "kinemo/kinemo.h"
 #include "kinemo/movie_parts.h"
 #include "tests/support/bytes.h"
+#include "tests/support/data_refs.h"
 #include "tests/support/described_image.h"
 #include "tests/support/host_folder.h"
 
 namespace fs = std::filesystem;
 
 namespace {
-
-struct DataRef {
-  OwnedHandle handle;
-  OSType type = 0;
-};
-DataRef url(const std::string& text) {
-  DataRef dataRef{{}, 'url '};
-  PtrToHand(text.c_str(), dataRef.handle.out(), static_cast<Size>(text.size() + 1));
-  return dataRef;
-}
-// The file need not be there yet.
-DataRef aliasOf(const fs::path& path) {
-  DataRef dataRef;
-  EXPECT_EQ(KMNewDataReferenceFromFullPath(path.c_str(), static_cast<std::int32_t>(path.string().size()),
-                                           posixPathStyle, 0, dataRef.handle.out(), &dataRef.type),
-            noErr);
-  return dataRef;
-}
 
 void write(const fs::path& path, const std::string& bytes) { std::ofstream(path, std::ios::binary) << bytes; }
 
@@ -72,7 +53,7 @@ Movie open(const DataRef& file) {
 }
 
 // Its samples are its own, but what is added goes to the file that it names first.
-void makeFilm(const fs::path& path, const DataRef& named, bool hasSamples = true) {
+void makeFilm(const fs::path& path, const DataRef& named) {
   const DataRef own = aliasOf(path);
   ComponentInstance storage = nullptr;
   const Movie movie = create(own, &storage);
@@ -81,10 +62,8 @@ void makeFilm(const fs::path& path, const DataRef& named, bool hasSamples = true
   std::int16_t index = 0;
   EXPECT_EQ(AddMediaDataRef(media, &index, own.handle, own.type), noErr);
   EXPECT_EQ(SetMediaDefaultDataRefIndex(media, index), noErr);
-  if (hasSamples) {
-    EXPECT_EQ(add(media, "sample"), noErr);
-    EXPECT_EQ(InsertMediaIntoTrack(track, 0, 0, 10, 0x10000), noErr);
-  }
+  EXPECT_EQ(add(media, "sample"), noErr);
+  EXPECT_EQ(InsertMediaIntoTrack(track, 0, 0, 10, 0x10000), noErr);
   save(movie, storage);
 }
 
@@ -171,6 +150,8 @@ TEST_F(WhatFilmsWrite, IsInNoFileThatOnlyTheFilmNames) {
       SCOPED_TRACE(testing::Message()
                    << name << " by " << &reference - references << ", " << opened << " " << how);
       makeFilm(home / "film.mov", reference);
+      fs::remove(victim);  // that was the stranger's
+      write(victim, contents);
       const Movie film = open(aliasOf(home / opened));
       ASSERT_TRUE(film);
       ComponentInstance storage = nullptr;
@@ -178,6 +159,9 @@ TEST_F(WhatFilmsWrite, IsInNoFileThatOnlyTheFilmNames) {
       EXPECT_EQ(addToLastTrack(take(film, own)), noMovieFound);
       save(own, storage);
       DisposeMovie(film);
+      const Movie later = open(aliasOf(home / "own.mov"));
+      EXPECT_NE(addToLastTrack(later), noErr);
+      DisposeMovie(later);
       ASSERT_EQ(contentsOf(victim), contents);
     }
     fs::remove(home / "link");
@@ -185,25 +169,51 @@ TEST_F(WhatFilmsWrite, IsInNoFileThatOnlyTheFilmNames) {
   }
 }
 
+// Nobody knows which file that would be.
+TEST_F(WhatFilmsWrite, IsInNoFileThatAFilmInMemoryCallsItsOwn) {
+  const fs::path victim = home / "empty";
+  makeFilm(home / "film.mov", url("file://" + victim.string()));
+  write(victim, "");
+  std::string film = contentsOf(home / "film.mov");
+  film.erase(0, film.find("moov") - 4);
+  const std::size_t name = film.find("file://");
+  ASSERT_NE(name, film.npos);
+  film[name - 1] = dataRefIsSelfReference;
+  Movie movie = nullptr;
+  ASSERT_EQ(NewMovieFromHandle(&movie, handleOf(film), newMovieActive, nullptr), noErr);
+  EXPECT_EQ(addToLastTrack(movie), noMovieFound);
+  DisposeMovie(movie);
+  EXPECT_EQ(contentsOf(victim), "");
+}
+
 // Such data is written in many sittings.
 TEST_F(WhatFilmsWrite, IsInTheDataFilesOfItsOwnProgram) {
-  for (const bool isNew : {true, false}) {
-    const fs::path data = home / "data";
-    write(data, "");
-    const DataRef named = aliasOf(data);
-    if (isNew) {
-      makeFilm(home / "film.mov", named, false);
-    } else {
+  const fs::path data = home / "data";
+  const DataRef film = aliasOf(home / "film.mov");
+  const DataRef references[] = {aliasOf(data), url("file://" + data.string())};
+  for (const DataRef& named : references) {
+    for (const bool isNew : {true, false}) {
+      write(data, "");
       ComponentInstance storage = nullptr;
-      const Movie movie = create(aliasOf(home / "film.mov"), &storage);
-      const Track track = NewMovieTrack(movie, 0, 0, 0);
-      EXPECT_EQ(add(NewTrackMedia(track, 'vide', 600, named.handle, named.type), "first"), noErr);
-      save(movie, storage);
+      const Movie made = create(film, &storage);
+      const Media media = NewTrackMedia(NewMovieTrack(made, 0, 0, 0), 'vide', 600, named.handle, named.type);
+      if (!isNew) {
+        EXPECT_EQ(add(media, "first"), noErr);
+      }
+      save(made, storage);
+      for (const bool isFirst : {true, false}) {  // nothing is added in a sitting that is only for a title
+        const Movie movie = open(film);
+        if (isFirst) {
+          EXPECT_EQ(OpenMovieStorage(film.handle, film.type, dataRefCanWrite, &storage), noErr);
+          EXPECT_EQ(UpdateMovieInStorage(movie, storage), noErr);
+          CloseMovieStorage(storage);
+        } else {
+          EXPECT_EQ(addToLastTrack(movie), noErr) << isNew;
+        }
+        DisposeMovie(movie);
+      }
+      EXPECT_NE(contentsOf(data).find("attack"), std::string::npos);
     }
-    const Movie movie = open(aliasOf(home / "film.mov"));
-    EXPECT_EQ(addToLastTrack(movie), noErr) << isNew;
-    DisposeMovie(movie);
-    EXPECT_NE(contentsOf(data).find("attack"), std::string::npos);
   }
 }
 
