@@ -47,9 +47,9 @@ struct CountedValue {  // in 'stts' and 'ctts': samples that have the same durat
   Big<std::int32_t> value;
 };
 
-// In 'stsz', of packed sound: how large the samples of a chunk are follows from the packets that the
-// description tells of.
-inline constexpr std::uint32_t sizeInPackets = 1;
+// In 'stsz', of sound: how large the samples of a chunk are follows from their description, which says how many share a
+// packet, or how large one is.
+inline constexpr std::uint32_t sizeAsDescribed = 1;
 
 struct ChunkRun {  // in 'stsc': from this chunk on
   Big<std::uint32_t> firstChunk, samplesPerChunk, description;
@@ -78,6 +78,8 @@ class AtomBuilder {
   }
   void putNumber(std::uint32_t number) { put(Big<std::uint32_t>(number)); }
   void putBytes(const void* bytes, std::size_t size) { bytes_.append(static_cast<const char*>(bytes), size); }
+
+  void makeRoom(std::size_t size) { bytes_.reserve(bytes_.size() + size); }
 
   // An atom around what the function puts.
   template <typename Contents>

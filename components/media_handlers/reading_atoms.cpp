@@ -295,8 +295,7 @@ class SampleReader {
     const std::size_t place = chunk.description - std::size_t{1};
     const std::int32_t description = place < descriptions_.size() ? descriptions_[place] : 0;
     if (description != std::exchange(lastDescription_, description)) {
-      packet_ = commonSize_ == sizeInPackets ? samples_.packetOf(description) : std::nullopt;
-      if (packet_ && packet_->samples == 1) packet_.reset();
+      packet_ = commonSize_ == sizeAsDescribed ? samples_.packetOf(description) : std::nullopt;
       marks_ = data_.marks(samples_.dataRefOf(description));
     }
     const std::int64_t start = offset;

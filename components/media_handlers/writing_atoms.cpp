@@ -211,6 +211,9 @@ OSErr putTimes(AtomBuilder& out, Samples& samples) {
   return noErr;
 }
 
+// A few bytes of a stored film can stand for billions of samples. Nobody has so many that differ.
+constexpr std::int64_t mostListed = 1 << 26;
+
 // The numbers of the samples that have a flag, or lack it.
 std::vector<Big<std::uint32_t>> numbersOf(const Samples& samples, std::uint32_t flag, bool isSet) {
   std::vector<Big<std::uint32_t>> numbers;
@@ -223,48 +226,50 @@ std::vector<Big<std::uint32_t>> numbersOf(const Samples& samples, std::uint32_t 
   return numbers;
 }
 
-// Whether the sizes of all samples follow from the packets that their descriptions tell of.
-bool areInPackets(const Samples& samples) {
+bool areAsDescribed(const Samples& samples) {
   std::int32_t description = 0;
   std::optional<Packet> packet;
-  return samples.holdSound() && !std::ranges::all_of(samples.entries(), isEven) &&
-         std::ranges::all_of(samples.entries(), [&](const KMSampleTableEntry& run) {
-           if (run.descriptionID != std::exchange(description, run.descriptionID)) {
-             packet = samples.packetOf(description);
-           }
-           return packet && packet->samples > 1 && packet->sizeOf(run.numberOfSamples) == run.dataSize;
-         });
+  return std::ranges::all_of(samples.entries(), [&](const KMSampleTableEntry& run) {
+    if (run.descriptionID != std::exchange(description, run.descriptionID)) {
+      packet = samples.packetOf(description);
+    }
+    return packet && packet->sizeOf(run.numberOfSamples) == run.dataSize;
+  });
 }
 
-void putSizes(AtomBuilder& out, const Samples& samples) {
-  const bool inPackets = areInPackets(samples);
-  Run firstRun;
-  const std::uint32_t first = inPackets                    ? sizeInPackets
-                              : samples.find(1, &firstRun) ? 0
-                                                           : evenSize(firstRun.entry);
-  const bool allAlike =
-      inPackets || (first != 0 && std::ranges::all_of(samples.entries(), [&](const auto& entry) {
-                      return isEven(entry) && evenSize(entry) == first;
-                    }));
+// What stands for the sizes of all samples; 0 where each has to be listed.
+std::uint32_t commonSizeOf(const Samples& samples) {
+  Run first;
+  if (samples.find(1, &first)) return 0;
+  const std::uint32_t size = evenSize(first.entry);
+  const bool areAlike = std::ranges::all_of(
+      samples.entries(), [&](const auto& entry) { return isEven(entry) && evenSize(entry) == size; });
+  if (areAlike && size != sizeAsDescribed) return size;
+  if (!samples.holdSound()) return areAlike ? size : 0;
+  return areAsDescribed(samples) ? sizeAsDescribed : 0;
+}
+
+OSErr putSizes(AtomBuilder& out, const Samples& samples) {
+  const std::uint32_t common = commonSizeOf(samples);
+  if (common == 0 && samples.count() > mostListed) return memFullErr;
   out.fullAtom('stsz', 0, [&] {
-    out.putNumber(allAlike ? first : 0);
+    out.putNumber(common);
     out.putNumber(static_cast<std::uint32_t>(samples.count()));
-    if (allAlike) return;
-    std::vector<Big<std::uint32_t>> sizes;
-    sizes.reserve(static_cast<std::size_t>(samples.count()));
+    if (common != 0) return;
+    out.makeRoom(static_cast<std::size_t>(samples.count()) * sizeof(std::uint32_t));
     for (const KMSampleTableEntry& entry : samples.entries()) {
       if (isEven(entry)) {
-        for (std::uint32_t i = 0; i < entry.numberOfSamples; ++i) sizes.push_back(evenSize(entry));
+        for (std::uint32_t i = 0; i < entry.numberOfSamples; ++i) out.putNumber(evenSize(entry));
         continue;
       }
       // Of samples that can only be taken together, the first one has all bytes.
       const std::int64_t quanta = samples.quantaOf(entry);
       for (Run run{entry, 0}; run.samplesLeft() > 0; ++run.position) {
-        sizes.push_back(run.position % quanta == 0 ? static_cast<std::uint32_t>(run.size(quanta)) : 0);
+        out.putNumber(run.position % quanta == 0 ? static_cast<std::uint32_t>(run.size(quanta)) : 0);
       }
     }
-    out.putBytes(sizes.data(), sizes.size() * sizeof(sizes[0]));
   });
+  return noErr;
 }
 
 void putChunks(AtomBuilder& out, Samples& samples, const MediaData& data) {
@@ -308,13 +313,16 @@ OSErr putSamples(AtomBuilder& out, Samples& samples, const MediaData& data) {
     if (!stored.empty() && !isStoredAsCopy(data)) return out.putBytes(stored.data(), stored.size());
     if (!error) error = putTimes(out, samples);
     if (error) return;
-    if (samples.syncSampleCount() != samples.count()) {
-      out.listAtom('stss', numbersOf(samples, sampleIsNotSync, false));
+    const std::int64_t syncCount = samples.syncSampleCount(), partialCount = samples.partialSyncSampleCount();
+    const bool listsSync = syncCount != samples.count();
+    if ((listsSync && syncCount > mostListed) || partialCount > mostListed) {
+      error = memFullErr;
+      return;
     }
-    if (samples.partialSyncSampleCount() > 0) {
-      out.listAtom('stps', numbersOf(samples, sampleIsPartialSync, true));
-    }
-    putSizes(out, samples);
+    if (listsSync) out.listAtom('stss', numbersOf(samples, sampleIsNotSync, false));
+    if (partialCount > 0) out.listAtom('stps', numbersOf(samples, sampleIsPartialSync, true));
+    error = putSizes(out, samples);
+    if (error) return;
     putChunks(out, samples, data);
     const std::string& others = samples.otherAtoms();
     if (!isStoredAsCopy(data)) out.putBytes(others.data(), others.size());

@@ -124,6 +124,9 @@ OSErr makeTrackSlots(Track track, TimeValue start, TimeValue end, TimeValue incr
   table.end = duration;
   const TimeValue limit = std::min((*track)->duration, end);
   limitTo(track, start, limit, &table);
+  // A short film can play the two ends of a media that is said to last for years.
+  constexpr std::int64_t mostSlots = 1 << 20;
+  table.increment = std::max(table.increment, (table.end - table.start) / mostSlots);
   table.slots = (table.end - table.start + table.increment - 1) / table.increment;
   if (const OSErr error = askHandler((*media)->handler, first, last, &table)) return error;
 

@@ -17,6 +17,8 @@
 #include "kinemo/kinemo.h"
 #include "moviefile/open/opening_instead.h"
 #include "tests/support/bytes.h"
+#include "tests/support/data_refs.h"
+#include "tests/support/described_image.h"
 #include "tests/support/host_folder.h"
 
 namespace {
@@ -109,9 +111,16 @@ const Film films[] = {
      'soun',
      sound,
      {{4000, 1}},
-     1,
+     3,
      {},
      {600, 0, 0x10000, 60000 * 600, 0xFFFFFFFF, 0x10000, 600, 0, 0x10000}},
+    {"the two ends of days of pictures",
+     'vide',
+     pictures,
+     {{10, 200'000'000}},
+     4,
+     {},
+     {300, 0, 0x10000, 300, 1'900'000'000, 0x10000}},
 };
 
 void draw(Movie movie, TimeValue time) {
@@ -158,6 +167,10 @@ TEST(OddFilms, TakeNoMoreTimeAndMemoryThanOthers) {
       output = wave;
       ConvertMovieToFile(clip, nullptr, &output, 'WAVE', 'test', 0, nullptr, 0, nullptr);
       DisposeMovie(clip);
+      const Media media = GetTrackMedia(GetMovieIndTrack(movie, 1));
+      const DescribedImage description(16, 16);
+      EXPECT_EQ(AddMediaSampleReference(media, 8, 3, 60, description, 1, 0, nullptr), noErr);
+      PutMovieIntoHandle(movie, OwnedHandle(NewHandle(0)));
       DisposeMovie(movie);
     }
     rusage used{};
@@ -165,6 +178,31 @@ TEST(OddFilms, TakeNoMoreTimeAndMemoryThanOthers) {
     EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 10);
     EXPECT_LT(used.ru_maxrss, 500'000) << "kB";
   }
+  ExitMovies();
+}
+
+// Many programs write 1 as the size of all plain samples. So does the library where they have several.
+TEST(OddFilms, HaveSoundAsItsDescriptionsSay) {
+  EnterMovies();
+  std::ofstream(scratchFolder() / "plain.mov", std::ios::binary)
+      << bytesOf({"", 'soun', sound, {{1'000'000, 1}}, 1});
+  const DataRef file = aliasOf(scratchFolder() / "plain.mov");
+  Movie movie = nullptr;
+  ASSERT_EQ(NewMovieFromDataRef(&movie, 0, nullptr, file.handle, file.type), noErr);
+  const Media media = GetTrackMedia(GetMovieIndTrack(movie, 1));
+  EXPECT_EQ(GetMediaDataSize(media, 0, GetMediaDuration(media)), 2'000'000);
+  const OwnedHandle inStereo = handleOf(sound);
+  (*inStereo)[25] = 2;
+  const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{inStereo});
+  EXPECT_EQ(AddMediaSampleReference(media, 8, 400, 1, description, 100, 0, nullptr), noErr);
+  const OwnedHandle stored(NewHandle(0));
+  EXPECT_EQ(PutMovieIntoHandle(movie, stored), noErr);
+  DisposeMovie(movie);
+  EXPECT_LT(GetHandleSize(stored), 10'000);
+  ASSERT_EQ(NewMovieFromHandle(&movie, stored, 0, nullptr), noErr);
+  const Media again = GetTrackMedia(GetMovieIndTrack(movie, 1));
+  EXPECT_EQ(GetMediaDataSize(again, 0, GetMediaDuration(again)), 2'000'400);
+  DisposeMovie(movie);
   ExitMovies();
 }
 
