@@ -516,6 +516,21 @@ TEST(Easy, FilmsAreCutBetweenPictures) {
   }
 }
 
+TEST(Easy, SoundIsAsHighAsItWas) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  std::filesystem::create_directory(scratchFolder() / "files");
+  for (const int rate : {44100, 96000}) {
+    EXPECT_EQ(easy::run([&] {
+                easy::NewFilm film(scratchFolder() / "files/film.mov", 1, 1);
+                film.addSound(std::vector<float>(100), rate);
+                film.save();
+              }),
+              0);
+    EXPECT_EQ(ffprobe("film.mov", "stream=sample_rate", "-select_streams a"),
+              std::vector<std::string>{std::to_string(rate)});
+  }
+}
+
 // In any order; each has a moment of its own, also at the film's end.
 TEST(Easy, ChaptersBeginAtTheirTimes) {
   if (!hasFFmpeg()) GTEST_SKIP();
@@ -540,12 +555,15 @@ TEST(Easy, ChaptersBeginAtTheirTimes) {
   }
 }
 
-TEST(Easy, NothingIsLostInAFilmThatIsSavedAlready) {
+TEST(Easy, WhatANewFilmCannotTakeIsRefusedAtOnce) {
   EXPECT_EQ(easy::run([] {
               easy::NewFilm film("saved.mov", 1, 1);
               film.addFrame('raw ', 1, 1, "ARGB", 1);
               EXPECT_NE(textOf([&] { film.addChapter("A chapter", -1); }).find("before the film"),
                         std::string::npos);
+              EXPECT_NE(textOf([&] { film.addTitle("A title", "English"); }).find("is no language"),
+                        std::string::npos);
+              EXPECT_EQ(easy::Titles(film).all().size(), 0u);
               film.addChapter("A chapter", 0);
               film.save();
               easy::save(film, "with_chapters.mov");

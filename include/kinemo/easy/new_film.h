@@ -52,17 +52,22 @@ class NewFilm {
 
   // One channel, with levels from -1 to 1.
   void addSound(const std::vector<float>& levels, int rate) {
+    if (levels.empty()) return;
     std::vector<Big<std::int16_t>> data;
     for (const float level : levels)
       data.push_back(static_cast<std::int16_t>(std::lround(std::clamp(level, -1.f, 1.f) * 32767)));
-    SoundDescription sound{};
-    sound.size = sizeof sound;
-    sound.format = 'twos';
-    sound.channelCount = 1;
-    sound.sampleSize = 16;
-    sound.sampleRate = static_cast<std::uint32_t>(rate) << 16;
+    AudioStreamBasicDescription format{};
+    format.sampleRate = rate;
+    format.format = 'lpcm';
+    format.formatFlags = audioIsSigned | audioIsPacked | audioIsBigEndian;
+    format.bytesPerPacket = format.bytesPerFrame = 2;
+    format.framesPerPacket = format.channelsPerFrame = 1;
+    format.bitsPerChannel = 16;
+    OwnedHandle sound;
+    check(KMSoundDescriptionCreate(&format, nullptr, 0, nullptr, 0, 'mvlo',
+                                   reinterpret_cast<SoundDescriptionHandle*>(sound.out())));
     const Track track = newTrack('soun', 0, 0, rate);
-    addSamples(track, sound, data.data(), 2 * data.size(), 1, static_cast<std::int32_t>(data.size()),
+    addSamples(track, Handle{sound}, data.data(), 2 * data.size(), 1, static_cast<std::int32_t>(data.size()),
                movie_.path());
   }
 

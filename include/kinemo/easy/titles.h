@@ -1,6 +1,7 @@
 // The titles of a movie. It can have one for each language.
 #pragma once
 
+#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -43,9 +44,13 @@ class Titles {
                             title.text.data(), static_cast<std::uint32_t>(title.text.size()), metaDataUTF8,
                             &item));
     if (isForAll) return;
-    check(KMMetaDataSetItemProperty(metaData_, item, 'mdit', 'loc ',
-                                    static_cast<std::uint32_t>(title.language.size() + 1),
-                                    title.language.c_str()));
+    if (KMMetaDataSetItemProperty(metaData_, item, 'mdit', 'loc ',
+                                  static_cast<std::uint32_t>(title.language.size() + 1),
+                                  title.language.c_str()) == noErr)
+      return;
+    KMMetaDataRemoveItem(metaData_, item);
+    throw std::runtime_error("\u201c" + title.language +
+                             "\u201d is no language. Write it as in \u201cde\u201d or \u201cen_US\u201d.");
   }
 
   // Each that is there becomes this one, wherever programs look for it.
