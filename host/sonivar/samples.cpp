@@ -86,10 +86,56 @@ void save24(std::uint8_t* to, std::uint32_t value, bool swaps) {
 using FourFloats = float __attribute__((vector_size(16)));
 using FourNumbers = std::int32_t __attribute__((vector_size(16)));
 using FourShorts = std::int16_t __attribute__((vector_size(8)));
+using EightShorts = std::uint16_t __attribute__((vector_size(16)));
+
+// Sound of nearly all films and devices: 16 bits, or floats of the machine.
+bool isOfShorts(const Form& form) {
+  return !form.isFloat && form.container == 2 && form.bits == 16 && form.isSigned;
+}
+bool isOfFloats(const Form& form) { return form.isFloat && form.container == sizeof(float) && !form.swaps; }
+
+void putInOrder(EightShorts* numbers, bool swaps) {
+  if (swaps) *numbers = *numbers << 8 | *numbers >> 8;
+}
 
 template <typename Load>
 void readEach(const std::uint8_t* from, std::uint32_t step, std::uint32_t count, float* to, Load loadOne) {
   for (std::uint32_t i = 0; i < count; ++i) to[i] = static_cast<float>(loadOne(from + std::size_t{i} * step));
+}
+
+// Two channels side by side. Answers how many frames that were.
+std::uint32_t readStereo(const Form& form, const std::uint8_t* from, std::uint32_t frames,
+                         float* const* channels) {
+  std::uint32_t done = 0;
+  const auto readFour = [&](auto load) {
+    for (; done + 4 <= frames; done += 4) {
+      FourFloats left, right;
+      load(from + std::size_t{done} * form.step, &left, &right);
+      std::memcpy(channels[0] + done, &left, sizeof left);
+      std::memcpy(channels[1] + done, &right, sizeof right);
+    }
+  };
+  if (isOfFloats(form)) {
+    readFour([](const auto* at, FourFloats* left, FourFloats* right) {
+      FourFloats two[2];
+      std::memcpy(two, at, sizeof two);
+      *left = __builtin_shufflevector(two[0], two[1], 0, 2, 4, 6);
+      *right = __builtin_shufflevector(two[0], two[1], 1, 3, 5, 7);
+    });
+  } else if (isOfShorts(form)) {
+    readFour([&](const auto* at, FourFloats* left, FourFloats* right) {
+      EightShorts numbers;
+      std::memcpy(&numbers, at, sizeof numbers);
+      // Each pair is a number of 32 bits, and the half that counts moves to its top.
+      putInOrder(&numbers, form.swaps);
+      const auto pairs = std::bit_cast<FourNumbers>(numbers);
+      const FourNumbers low = pairs << 16, high = pairs & -0x10000;
+      constexpr bool isBig = std::endian::native == std::endian::big;
+      *left = __builtin_convertvector(isBig ? high : low, FourFloats) * 0x1p-31f;
+      *right = __builtin_convertvector(isBig ? low : high, FourFloats) * 0x1p-31f;
+    });
+  }
+  return done;
 }
 
 void readChannel(const Form& form, const std::uint8_t* from, std::uint32_t count, float* to) {
@@ -127,28 +173,57 @@ void writeEach(const float* from, std::uint32_t step, std::uint32_t count, std::
   for (std::uint32_t i = 0; i < count; ++i) saveOne(to + std::size_t{i} * step, from[i]);
 }
 
-// In the machine's order, as nearly every film and device has them. Answers how many samples that were.
-std::uint32_t writeShorts(const float* from, std::uint32_t step, std::uint32_t count, std::uint8_t* to) {
+// As numbers of 16 bits, rounded and limited.
+void readNumbers(const float* from, FourNumbers* numbers) {
   constexpr float full = 0x1p15f;
   const FourFloats highest = FourFloats{} + (full - 1), lowest = FourFloats{} - full;
   // With the float below a half no sum is rounded up to the next number.
   const auto half = std::bit_cast<FourNumbers>(FourFloats{} + 0x1.fffffep-2f);
   constexpr std::int32_t signBit = INT32_MIN;
+  FourFloats level;
+  std::memcpy(&level, from, sizeof level);
+  level *= full;
+  level = level > lowest ? level : lowest;  // also what is no number
+  level = level < highest ? level : highest;
+  const auto rounding = std::bit_cast<FourFloats>(half | (std::bit_cast<FourNumbers>(level) & signBit));
+  *numbers = __builtin_convertvector(level + rounding, FourNumbers);
+}
+
+// In the machine's order. Answers how many samples that were.
+std::uint32_t writeShorts(const float* from, std::uint32_t step, std::uint32_t count, std::uint8_t* to) {
   std::uint32_t done = 0;
   for (; done + 4 <= count; done += 4) {
-    FourFloats level;
-    std::memcpy(&level, from + done, sizeof level);
-    level *= full;
-    level = level > lowest ? level : lowest;  // also what is no number
-    level = level < highest ? level : highest;
-    const auto rounding = std::bit_cast<FourFloats>(half | (std::bit_cast<FourNumbers>(level) & signBit));
-    const auto numbers =
-        __builtin_convertvector(__builtin_convertvector(level + rounding, FourNumbers), FourShorts);
+    FourNumbers four;
+    readNumbers(from + done, &four);
+    const FourShorts numbers = __builtin_convertvector(four, FourShorts);
     if (step == sizeof numbers[0]) {
       std::memcpy(to + std::size_t{done} * step, &numbers, sizeof numbers);
     } else {
       for (std::uint32_t i = 0; i < 4; ++i) save(to + std::size_t{done + i} * step, numbers[i], false);
     }
+  }
+  return done;
+}
+std::uint32_t writeStereo(const Form& form, const float* const* channels, std::uint32_t frames,
+                          std::uint8_t* to) {
+  std::uint32_t done = 0;
+  for (; isOfFloats(form) && done + 4 <= frames; done += 4) {
+    FourFloats left, right;
+    std::memcpy(&left, channels[0] + done, sizeof left);
+    std::memcpy(&right, channels[1] + done, sizeof right);
+    const FourFloats pairs[] = {__builtin_shufflevector(left, right, 0, 4, 1, 5),
+                                __builtin_shufflevector(left, right, 2, 6, 3, 7)};
+    std::memcpy(to + std::size_t{done} * form.step, pairs, sizeof pairs);
+  }
+  for (; isOfShorts(form) && done + 4 <= frames; done += 4) {
+    FourNumbers left, right;
+    readNumbers(channels[0] + done, &left);
+    readNumbers(channels[1] + done, &right);
+    constexpr bool isBig = std::endian::native == std::endian::big;
+    const FourNumbers pairs = ((isBig ? right : left) & 0xFFFF) | ((isBig ? left : right) << 16);
+    auto numbers = std::bit_cast<EightShorts>(pairs);
+    putInOrder(&numbers, form.swaps);
+    std::memcpy(to + std::size_t{done} * form.step, &numbers, sizeof numbers);
   }
   return done;
 }
@@ -162,7 +237,7 @@ void writeChannel(const Form& form, const float* from, std::uint32_t count, std:
     return void(std::memcpy(to, from, count * sizeof(float)));
   if (form.isFloat && !swaps) return write([](auto* at, float value) { save(at, value, false); });
   if (form.isFloat) return write([](auto* at, float value) { save(at, value, true); });
-  if (form.container == 2 && form.bits == 16 && form.isSigned && !swaps) {
+  if (isOfShorts(form) && !swaps) {
     const std::uint32_t done = writeShorts(from, form.step, count, to);
     from += done;
     to += std::size_t{done} * form.step;
@@ -193,15 +268,18 @@ void writeChannel(const Form& form, const float* from, std::uint32_t count, std:
   }
 }
 
-// Calls with each channel's form and where it begins.
-template <typename Data, typename Procedure>
-void forEachChannel(const AudioStreamBasicDescription& format, Data* const* data, Procedure procedure) {
+// Stereo comes first, as far as it is of a usual form. The rest goes channel by channel, each from where it begins.
+template <typename Data, typename Stereo, typename Channel>
+void forAllChannels(const AudioStreamBasicDescription& format, Data* const* data, Stereo goThroughStereo,
+                    Channel goThroughChannel) {
   using Byte = std::conditional_t<std::is_const_v<Data>, const std::uint8_t, std::uint8_t>;
   const Form form = formOf(format);
   const bool isInterleaved = !(format.formatFlags & audioIsNonInterleaved);
+  const bool isStereo = isInterleaved && format.channelsPerFrame == 2 && form.step == 2 * form.container;
+  const std::uint32_t done = isStereo ? goThroughStereo(form, static_cast<Byte*>(data[0])) : 0;
   for (std::uint32_t i = 0; i < format.channelsPerFrame; ++i) {
-    auto* const first = static_cast<Byte*>(data[isInterleaved ? 0 : i]);
-    procedure(form, i, first + (isInterleaved ? i * form.container : 0));
+    auto* const first = static_cast<Byte*>(data[isInterleaved ? 0 : i]) + std::size_t{done} * form.step;
+    goThroughChannel(form, i, done, first + (isInterleaved ? i * form.container : 0));
   }
 }
 
@@ -224,14 +302,20 @@ bool AudioSamplesAreWritable(const AudioStreamBasicDescription& format) {
 
 void AudioReadSamples(const AudioStreamBasicDescription& format, const void* const* data,
                       std::uint32_t frames, float* const* channels) {
-  forEachChannel(format, data, [&](const Form& form, std::uint32_t channel, const std::uint8_t* from) {
-    readChannel(form, from, frames, channels[channel]);
-  });
+  forAllChannels(
+      format, data,
+      [&](const Form& form, const std::uint8_t* from) { return readStereo(form, from, frames, channels); },
+      [&](const Form& form, std::uint32_t channel, std::uint32_t done, const std::uint8_t* from) {
+        readChannel(form, from, frames - done, channels[channel] + done);
+      });
 }
 
 void AudioWriteSamples(const AudioStreamBasicDescription& format, const float* const* channels,
                        std::uint32_t frames, void* const* data) {
-  forEachChannel(format, data, [&](const Form& form, std::uint32_t channel, std::uint8_t* to) {
-    writeChannel(form, channels[channel], frames, to);
-  });
+  forAllChannels(
+      format, data,
+      [&](const Form& form, std::uint8_t* to) { return writeStereo(form, channels, frames, to); },
+      [&](const Form& form, std::uint32_t channel, std::uint32_t done, std::uint8_t* to) {
+        writeChannel(form, channels[channel] + done, frames - done, to);
+      });
 }

@@ -111,6 +111,35 @@ TEST(AudioConverters, RoundAndLimitEachSampleAlike) {
   EXPECT_EQ(convert(pcm(8000, 1, 32, floats), bytes, to, std::size(levels)), written);
 }
 
+// Two channels that lie side by side are read and written together.
+TEST(AudioConverters, KeepBothChannelsOfStereo) {
+  constexpr std::uint32_t frames = 11, shorts = audioIsSigned | audioIsPacked;
+  const struct {
+    std::uint32_t bits, flags;
+  } forms[] = {{16, shorts}, {16, shorts | audioIsBigEndian}, {32, floats}, {24, shorts}};
+  const auto sideBySide = [](const std::vector<std::uint8_t>& left, const std::vector<std::uint8_t>& right) {
+    std::vector<std::uint8_t> both;
+    const std::size_t size = left.size() / frames;
+    for (std::size_t at = 0; at < left.size(); at += size) {
+      for (const auto* const channel : {&left, &right})
+        both.insert(both.end(), channel->begin() + at, channel->begin() + at + size);
+    }
+    return both;
+  };
+  for (const auto& from : forms) {
+    for (const auto& to : forms) {
+      const auto source = pcm(8000, 1, 32, floats), one = pcm(8000, 1, from.bits, from.flags),
+                 other = pcm(8000, 1, to.bits, to.flags);
+      const auto left = convert(source, tone(8000, 440, frames), one, frames),
+                 right = convert(source, tone(8000, 1000, frames), one, frames);
+      EXPECT_EQ(convert(pcm(8000, 2, from.bits, from.flags), sideBySide(left, right),
+                        pcm(8000, 2, to.bits, to.flags), frames),
+                sideBySide(convert(one, left, other, frames), convert(one, right, other, frames)))
+          << from.bits << " to " << to.bits;
+    }
+  }
+}
+
 TEST(AudioConverters, KeepTheToneAtAnotherRate) {
   for (const double toRate : {48000.0, 22050.0, 8000.0}) {
     const auto from = pcm(44100, 1, 32, floats), to = pcm(toRate, 1, 32, floats);
