@@ -32,6 +32,7 @@ struct Cost {
 // In a process of its own.
 template <typename Job>
 Cost run(Job job) {
+  std::fflush(stdout);  // or each process prints it
   const pid_t process = fork();
   if (process == 0) {
     job();
@@ -57,16 +58,51 @@ void ffmpeg(const std::string& arguments) {
   _exit(1);
 }
 
-void make(const char* film, const std::string& arguments) {
-  if (!std::filesystem::exists(film)) run([&] { ffmpeg(arguments + " " + film); });
-}
-
 void registerDecoder() {
   void* const decoder = dlopen(DECODER, RTLD_NOW);
   const auto components = reinterpret_cast<decltype(&haldenComponents)>(dlsym(decoder, "haldenComponents"));
   std::size_t count = 0;
   const ComponentRegistration* const all = components(&count);
   for (std::size_t i = 0; i < count; ++i) RegisterComponent(all[i]);
+}
+
+// --- The films
+
+const std::string ofMinute = " -i minute.mp4 -c copy",
+                  large = "-f lavfi -i testsrc2=size=3840x2160:rate=30 -t 8 -pix_fmt yuv420p -b:v 20M ",
+                  h265 = large + "-c:v libx265 -preset ultrafast -x265-params log-level=none";
+
+std::string maps() {
+  std::string all;
+  for (int i = 0; i < 25; ++i) all += " -map 0:0 -map 0:1";
+  return all;
+}
+
+// Some are made of those before them.
+const struct {
+  std::string name, arguments;
+} films[] = {
+    {"hd.mp4", "-f lavfi -i testsrc2=size=1920x1080:rate=30 -t 20 -c:v libx264 -preset veryfast -bf 3 -g 60"},
+    {"minute.mp4",
+     "-f lavfi -i smptebars=size=320x180:rate=30 -f lavfi -i sine=f=300 -t 60 -c:v libx264 -bf 3 -c:a "
+     "aac -ac 2"},
+    {"long.mp4", "-stream_loop 599" + ofMinute},
+    {"long.m4a", "-stream_loop 119" + ofMinute + " -vn"},
+    {"evening.mp4", "-stream_loop 119" + ofMinute},
+    {"tracks.mp4", ofMinute + maps()},
+    {"4k-h264.mp4", large + "-c:v libx264 -preset faster"},
+    {"4k-h265.mp4", h265},
+    {"4k-hlg.mp4",
+     h265 + ":colorprim=bt2020:transfer=arib-std-b67:colormatrix=bt2020nc -pix_fmt yuv420p10le"}};
+
+// Those that a command names, and what they are made of. They stay for the next time.
+void makeFilmsOf(const std::string& command) {
+  for (const auto& [name, arguments] : films) {
+    if (command.find(name) == std::string::npos || std::filesystem::exists(name)) continue;
+    makeFilmsOf(arguments);
+    run([&] { ffmpeg(arguments + " part-" + name); });
+    std::filesystem::rename("part-" + name, name);  // what was broken off is made anew
+  }
 }
 
 // --- The jobs
@@ -222,6 +258,7 @@ int picturesDecoded(const char* path) {
 // In this process, so behind all others.
 bool areSeen(const char* path) {
   constexpr double atMost = 1.1;
+  makeFilmsOf(path);
   const int decoded = picturesDecoded(path);
   int seen = 0;
   if (easy::run([&] { seen = picturesSeen(path); }) != 0) return false;
@@ -229,25 +266,6 @@ bool areSeen(const char* path) {
   std::printf("%-40s %8d %8d %8.2f %8.2f%s\n", path, seen, decoded, ratio, atMost,
               ratio > atMost ? "  TOO FEW" : "");
   return ratio <= atMost;
-}
-
-void makeFilms() {
-  make("hd.mp4",
-       "-f lavfi -i testsrc2=size=1920x1080:rate=30 -t 20 -c:v libx264 -preset veryfast -bf 3 -g 60");
-  make("minute.mp4",
-       "-f lavfi -i smptebars=size=320x180:rate=30 -f lavfi -i sine=f=300 -t 60 -c:v libx264 -bf 3 -c:a aac");
-  make("long.mp4", "-stream_loop 599 -i minute.mp4 -c copy");
-  make("long.m4a", "-stream_loop 119 -i minute.mp4 -vn -c copy");
-  make("evening.mp4", "-stream_loop 119 -i minute.mp4 -c copy");
-  std::string maps;
-  for (int i = 0; i < 25; ++i) maps += " -map 0:0 -map 0:1";
-  make("tracks.mp4", "-i minute.mp4" + maps + " -c copy");
-  const std::string large = "-f lavfi -i testsrc2=size=3840x2160:rate=30 -t 8 -pix_fmt yuv420p -b:v 20M ";
-  make("4k-h264.mp4", large + "-c:v libx264 -preset faster");
-  const std::string h265 = large + "-c:v libx265 -preset ultrafast -x265-params log-level=none";
-  make("4k-h265.mp4", h265);
-  make("4k-hlg.mp4",
-       h265 + ":colorprim=bt2020:transfer=arib-std-b67:colormatrix=bt2020nc -pix_fmt yuv420p10le");
 }
 
 }  // namespace
@@ -258,11 +276,11 @@ int main(int count, char** arguments) {
   std::filesystem::current_path(folder);
   bool isAllFast = true;
   try {
-    makeFilms();
     std::printf("%-40s %8s %8s %8s %8s %8s %8s\n", "", "ours", "by hand", "ratio", "at most", "MB",
                 "by hand");
     for (const Row& row : rows) {
       if (count > 1 && !std::strstr(row.name, arguments[1])) continue;
+      makeFilmsOf(row.byHand);
       const Cost ours = costOf([&] {
         registerDecoder();
         if (easy::run(row.ours) != 0) _exit(1);
@@ -273,7 +291,6 @@ int main(int count, char** arguments) {
       isAllFast = isAllFast && !isSlow;
       std::printf("%-40s %8.2f %8.2f %8.2f %8.2f %8.0f %8.0f%s\n", row.name, ours.seconds, byHand.seconds,
                   ratio, row.atMost, ours.megabytes, byHand.megabytes, isSlow ? "  TOO SLOW" : "");
-      std::fflush(stdout);
     }
     std::printf("\n%-40s %8s %8s\n", "pictures in 5 s", "seen", "by hand");
     registerDecoder();
