@@ -127,8 +127,8 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
         error = findReference(data, i, movie, &one);
         if (error) return;
         // What lies in the place of a missing file is another one.
-        if (isInFile && !one.isOwnFile && one.type == 'alis' && !data.isMissing(i))
-          addWayFrom(file, one.dataRef);
+        const bool isFound = !(one.attributes & dataRefWasNotResolved);
+        if (isInFile && !one.isOwnFile && one.type == 'alis' && isFound) addWayFrom(file, one.dataRef);
         // Nobody else can write another clip into the film's own file, and it still be the film.
         if (!one.isOwnFile && one.type != 'hndl') putMarks(data, i, &marks);
         const FileIdentity newFile = one.isOwnFile ? FileIdentity{} : data.newFile(i);

@@ -256,13 +256,16 @@ TEST_F(LostClips, AreMissingWhenTheyWereRenderedAnewWhileTheirProjectWasOpen) {
     makeProject({clip});
     Movie project = open("home/project/film.mov");
     if (isNew) {
-      Movie made = NewMovie(0);
-      EXPECT_EQ(InsertMovieSegment(project, made, 0, GetMovieDuration(project), 0), noErr);
-      DisposeMovie(std::exchange(project, made));
+      DisposeMovie(std::exchange(project, NewMovie(0)));
+      Movie film = open(clip);
+      EXPECT_EQ(InsertMovieSegment(film, project, 0, GetMovieDuration(film), 0), noErr);
+      DisposeMovie(film);
     }
     renderAnew(clip, cat);
     saveNew(project);
     EXPECT_EQ(plays(), "") << isNew;
+    EXPECT_NE(contentsOf(folder_ / "home/project/film.mov").find("../../" + clip), std::string::npos)
+        << "both folders can move before it is back";
     renderAnew(clip, dog);
     EXPECT_NE(plays(), "") << isNew;
   }
