@@ -4,8 +4,15 @@
 #include <utility>
 
 extern "C" {
+#include <libavutil/imgutils.h>
 #include <libavutil/opt.h>
 }
+
+namespace {
+
+constexpr int alignment = 64;  // of the rows of pictures, for the quickest instructions
+
+}  // namespace
 
 MP4File::MP4File(Output& output) : output_(output) {
   AVFormatContext* file = nullptr;
@@ -64,6 +71,11 @@ void MP4File::addPictures(const Pictures& pictures, TimeScale scale, TimeValue e
     encoder->color_primaries = isOld ? AVCOL_PRI_SMPTE170M : AVCOL_PRI_BT709;
     encoder->color_trc = AVCOL_TRC_BT709;
   });
+  // New memory for each picture would take longer than the picture.
+  room_.reset(av_buffer_pool_init(
+      static_cast<std::size_t>(av_image_get_buffer_size(AV_PIX_FMT_YUV420P, width, height, alignment)),
+      nullptr));
+  if (!room_) check(AVERROR(ENOMEM));
   // On several threads, since the next picture waits for it.
   scaler_.reset(sws_alloc_context());
   const std::pair<const char*, std::int64_t> settings[] = {{"srcw", std::min(pictures.width(), width)},
@@ -167,6 +179,13 @@ void MP4File::write(const Pictures& picture, TimeValue time) {
   from->buf[0] = av_buffer_create(from->data[0], static_cast<std::size_t>(from->linesize[0]) * from->height,
                                   keep, nullptr, AV_BUFFER_FLAG_READONLY);
   FramePointer frame = newFrame();
+  frame->format = pictures_.encoder->pix_fmt;
+  frame->width = pictures_.encoder->width;
+  frame->height = pictures_.encoder->height;
+  frame->buf[0] = av_buffer_pool_get(room_.get());
+  if (!frame->buf[0]) check(AVERROR(ENOMEM));
+  check(av_image_fill_arrays(frame->data, frame->linesize, frame->buf[0]->data, pictures_.encoder->pix_fmt,
+                             frame->width, frame->height, alignment));
   check(sws_scale_frame(scaler_.get(), frame.get(), from.get()));
   frame->pts = time;
   encode(&pictures_, std::move(frame));

@@ -71,6 +71,7 @@ class MP4File {
   std::unique_ptr<AVFormatContext, Free<avformat_free_context>> file_;
   std::unique_ptr<AVPacket, Free<av_packet_free>> packet_{av_packet_alloc()};
   std::unique_ptr<SwsContext, Free<sws_freeContext>> scaler_;
+  std::unique_ptr<AVBufferPool, Free<av_buffer_pool_uninit>> room_;  // for pictures that are being encoded
   Track pictures_, sound_;
   std::string cover_;
   std::int64_t end_ = 0;      // of the pictures
