@@ -15,8 +15,8 @@
 
 namespace easy {
 
-// What is added follows what is there; sound begins at the start, and what of it is longer than the
-// pictures is heard without any: DeleteMovieSegment takes it away.
+// What is added follows what is there, also clips that InsertMovieSegment has brought; sound begins at the start, and
+// what of it is longer than the pictures is heard without any: DeleteMovieSegment takes it away.
 class NewFilm {
  public:
   NewFilm(const std::string& path, int width, int height)
@@ -24,6 +24,7 @@ class NewFilm {
   operator Movie() const { return movie_; }
   operator Word() const { return Movie{movie_}; }  // for calls to components
 
+  // Saved as it is, with four bytes for each pixel: examples/exporter makes a small film of a large one.
   void add(const Canvas& canvas, double seconds) {
     std::string data;
     for (int y = 0; y < canvas.height(); ++y) data.append(canvas.row(y), 4 * std::size_t(canvas.width()));
