@@ -1,6 +1,7 @@
 // The atom 'edts' holds at most 'elst': which part of the media the track plays, and when.
 #include <algorithm>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "host/fixed.h"
@@ -48,10 +49,13 @@ OSErr takeEdits(Track track, const EditListHead& head, std::size_t room) {
   if (error != noErr) return error;
   (*track)->edits.versionFlags = head.versionFlags & allFlags;
   TrackEditEntry* next = trackEdits(track);
+  constexpr TimeValue64 lastTime = INT32_MAX;
+  TimeValue end = 0;
   for (const Edit& edit : std::span(reinterpret_cast<const Edit*>(&head + 1), count)) {
     const TimeValue64 duration = edit.trackDuration;
     if (duration < 0 || duration > INT32_MAX) continue;  // a damaged one
-    *next++ = {static_cast<TimeValue>(duration), mediaTimeOf(edit), edit.mediaRate};
+    const TimeValue start = std::exchange(end, static_cast<TimeValue>(std::min(end + duration, lastTime)));
+    *next++ = {end - start, mediaTimeOf(edit), edit.mediaRate};
   }
   // Nothing plays there, so nobody is to find it.
   if (next - trackEdits(track) > 1 && next[-1].trackDuration == 0 && next[-1].mediaTime >= 0) --next;

@@ -181,6 +181,22 @@ TEST(OddFilms, TakeNoMoreTimeAndMemoryThanOthers) {
   ExitMovies();
 }
 
+TEST(OddFilms, EndWithTheLastTimeThatThereIs) {
+  EnterMovies();
+  std::ofstream(scratchFolder() / "long.mov", std::ios::binary)
+      << bytesOf({"", 'vide', pictures, {{10, 60}}, 4, {}, {600, 0, 0x10000, INT32_MAX, 0, 0x10000}});
+  const DataRef file = aliasOf(scratchFolder() / "long.mov");
+  Movie movie = nullptr;
+  ASSERT_EQ(NewMovieFromDataRef(&movie, newMovieActive, nullptr, file.handle, file.type), noErr);
+  TimeValue start = 0, duration = 0;
+  EXPECT_EQ(GetTrackEditInfo(GetMovieIndTrack(movie, 1), 2, &start, &duration, nullptr, nullptr, nullptr),
+            noErr);
+  EXPECT_EQ(start, 600);
+  EXPECT_EQ(duration, INT32_MAX - 600);
+  DisposeMovie(movie);
+  ExitMovies();
+}
+
 // Many programs write 1 as the size of all plain samples. So does the library where they have several.
 TEST(OddFilms, HaveSoundAsItsDescriptionsSay) {
   EnterMovies();
