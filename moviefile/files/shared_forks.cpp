@@ -65,12 +65,12 @@ OSErr writeAtEnd(std::int16_t reference, const char* bytes, Size count, Size* wr
 constexpr std::int64_t roomStep = 0x20000;  // in which the disk is asked for room
 
 // What is kept behind the data for saving: a movie atom grows with each sample, and may be written into the file of
-// resources too. Besides, some disks write no byte in its old place, and give room back only in steps. One more step is
-// for what comes after a refusal, such as the film's chapters.
+// resources too. Besides, some disks write no byte in its old place, and give room back only in steps, and late. The rest
+// is for what comes after a refusal, such as the film's chapters.
 std::int64_t roomForSaving(const OpenFileRecord& record, std::int64_t end) REQUIRES(record.appending) {
   constexpr std::int64_t forSample = 96;
   const bool wasRefused = record.refusedAt > 0 && end < record.refusedAt + roomStep;
-  return (wasRefused ? 2 : 3) * roomStep + 2 * record.movieSize + record.appendCount * forSample;
+  return (wasRefused ? 2 : 4) * roomStep + 2 * record.movieSize + record.appendCount * forSample;
 }
 
 // Sees to it that the disk has room for more data, and behind that for saving: who records until the disk is full saves
