@@ -82,7 +82,7 @@ OSErr keepRoom(std::int16_t reference, OpenFileRecord& record, std::int64_t end,
   const bool isFirst = !record.writeBuffer, wasSeen = last <= record.roomSeen;
   // Who opens the file for each sample would make that room and give it back each time. Only a disk that is nearly full is
   // worth that: some lose room with each sample, so what was seen there is soon gone.
-  constexpr std::int64_t plenty = 0x4000000;
+  constexpr std::int64_t plenty = 0x400000;
   if (isFirst && wasSeen && roomForFork(reference) >= count + forSaving + plenty) return noErr;
   record.keepsRoom = true;
   const std::int64_t needed = last + roomStep - last % roomStep - end;
