@@ -32,8 +32,6 @@ class CodecAhead {
   // It waits before this frame; -1: before none.
   inline static std::atomic<int> stopsBefore = -1;
   inline static std::atomic<bool> hasStopped = false;
-  // That the pictures of these are to have.
-  inline static std::atomic<Rect> size{Rect{}};
 
   static constexpr OSType format = 'ahed';
   static constexpr int pictures = 40, picturesFromKeyFrame = 10, width = 2048, height = 1200;
@@ -272,6 +270,8 @@ class CodecAhead {
     self->hasNews_.notify_one();
     return noErr;
   }
+
+  inline static std::atomic<Rect> size{Rect{0, 0, height, width}};  // of the pictures
 
   int last_ = -1;  // that was decoded
   std::thread thread_;
