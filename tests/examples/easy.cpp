@@ -152,6 +152,13 @@ TEST(Easy, PicturesFollowTheClipsThatAreThere) {
                 easy::check(InsertMovieSegment(clip, film, 0, 1200, GetMovieDuration(film)));
               }
               EXPECT_EQ(easy::secondsOf(film), 6);
+
+              // Nor need there be any: chapters for a clip, or for sound alone.
+              easy::NewFilm onlyClip("clip_with_chapters.mov", 2, 2);
+              easy::check(InsertMovieSegment(clip, onlyClip, 0, 1200, 0));
+              onlyClip.addChapter("A chapter", 1);
+              onlyClip.save();
+              EXPECT_EQ(easy::chaptersOf(easy::open("clip_with_chapters.mov")).size(), 1u);
             }),
             0);
 }

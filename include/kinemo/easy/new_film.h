@@ -155,6 +155,14 @@ class NewFilm {
     }
   }
 
+  // Who has added only sound, or clips, gets a film without the empty track for pictures.
+  Track firstPlayed() const {
+    Track track = pictures_;
+    for (std::int32_t i = 1; GetTrackDuration(track) == 0 && i <= GetMovieTrackCount(movie_); ++i)
+      track = GetMovieIndTrack(movie_, i);
+    return track;
+  }
+
   void addChapterTrack() {
     if (chapters_.empty() || movie_.isSaved()) return;
     // Made anew when there was no room to save, and hidden when there is none for all of it.
@@ -173,7 +181,7 @@ class NewFilm {
     }
     SetTrackOffset(track, first);
     check(DeleteTrackSegment(track, end, first), movie_.path());
-    check(SetTrackReference(pictures_, track, 'chap', 1));
+    check(SetTrackReference(firstPlayed(), track, 'chap', 1));
   }
 
   NewMovie movie_;
