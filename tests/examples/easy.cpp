@@ -365,6 +365,7 @@ TEST(Easy, WhatAKilledProgramLeftGoesWithTheNextFilm) {
 // Also for a program that does not expect that, and beside an older film.
 TEST(Easy, WhatWasRecordedUntilTheDiskWasFullStays) {
   std::filesystem::remove_all("full");  // of an earlier run
+  std::filesystem::remove_all("full");  // of the last run
   std::filesystem::create_directory("full");
   for (const char* found : {"full/film.mov", "full/film.mov.new"}) {
     int seconds = 0;
