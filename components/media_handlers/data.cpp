@@ -237,9 +237,10 @@ std::int64_t MediaData::storedPlace(std::int16_t index, std::int64_t offset) con
   return next == copies.begin() ? offset : next[-1].place + (offset - next[-1].start);
 }
 
-bool MediaData::hasLostClip(std::int16_t index) {
+bool MediaData::hasLostClip(std::int16_t index, bool looksForIt) {
   Place* const found = place(index);
   if (!found || !ComponentInstance{found->handler} || found->marks.isWhole(found->handler)) return false;
+  if (!looksForIt) return true;
   OwnedHandle dataRef;
   OSType type = 0;
   OwnedInstance file;
@@ -255,7 +256,9 @@ bool MediaData::hasLostClip(std::int16_t index) {
   found->marks.lookAgain();
   return false;
 }
-bool MediaData::isOther(std::int16_t index) { return hasLostClip(index) && place(index)->marks.isOther(); }
+bool MediaData::isOther(std::int16_t index, bool looksForIt) {
+  return hasLostClip(index, looksForIt) && place(index)->marks.isOther();
+}
 bool MediaData::isCutShort(std::int16_t index) {
   return hasLostClip(index) && place(index)->marks.isCutShort();
 }
@@ -271,11 +274,11 @@ ClipMarks* MediaData::marks(std::int16_t index) {
   return found ? &found->marks : nullptr;
 }
 
-bool MediaData::isMissing(std::int16_t index) {
+bool MediaData::isMissing(std::int16_t index, bool looksForIt) {
   Place* const found = place(index);
   if (!found) return false;
   const bool wasMissing = found->isMissing;
-  found->isMissing = found->attributes & dataRefWasNotResolved || isOther(index);
+  found->isMissing = found->attributes & dataRefWasNotResolved || isOther(index, looksForIt);
   if (wasMissing && !found->isMissing) ++timesGrown_;
   return found->isMissing;
 }
@@ -465,9 +468,14 @@ OSErr MediaData::availability(std::int16_t index, std::int64_t offset, std::int6
 }
 
 int MediaData::timesGrown() {
+  std::int16_t next = 0;
+  for (const std::int16_t index : upTo(count())) {
+    if (place(index)->isMissing && (next == 0 || (next <= lookedFor_ && index > lookedFor_))) next = index;
+  }
+  lookedFor_ = next;
   for (const std::int16_t index : upTo(count())) {
     Place& each = *place(index);
-    if (each.isMissing) isMissing(index);  // which counts it
+    if (each.isMissing) isMissing(index, index == next);  // which counts it when it is back
     ComponentInstance instance;
     std::int64_t size = 0;
     if (each.missedAt < 0 || readableHandler(index, &instance) != noErr ||

@@ -65,11 +65,12 @@ class MediaData {
   std::int64_t storedPlace(std::int16_t index, std::int64_t offset) const;
 
   // Whether another clip lies there now, of which nothing is read: see kinemo/own_plug_ins/clip_marks.h.
-  bool isOther(std::int16_t index);
+  bool isOther(std::int16_t index, bool looksForIt = true);
   // Whether the file ends before the last sample.
   bool isCutShort(std::int16_t index);
-  // The one answer to whether the film's data is there: it was found, and is still the same.
-  bool isMissing(std::int16_t index);
+  // The one answer to whether the film's data is there: it was found, and is still the same. Who asks for each picture
+  // doesn't look whether the clip came back as a new file, which takes a while where many are missing.
+  bool isMissing(std::int16_t index, bool looksForIt = true);
   // Whether any was missing when it was asked last. Looks into no file.
   bool wasAnyMissing() const;
   Likeness compareWithFile(std::int16_t index, Handle alias) const;
@@ -130,7 +131,7 @@ class MediaData {
   [[nodiscard]] OSErr open(Handle dataRef, OSType type, ComponentInstance* instance) const;
   // Whether the file has another clip by now, or ends before the last sample, and the clip didn't come back to its place as
   // a new file: that would be read from now on.
-  bool hasLostClip(std::int16_t index);
+  bool hasLostClip(std::int16_t index, bool looksForIt = true);
   // Another handler: nothing is known of its data.
   static void serve(Place& place, ComponentInstance instance);
   // NULL for a place that there is not. 0 counts as the first.
@@ -141,4 +142,5 @@ class MediaData {
   const std::vector<Media>& media_;
   std::vector<Place> places_;
   int timesGrown_ = 0;
+  std::int16_t lookedFor_ = 0;  // one missing clip is looked for in each turn
 };

@@ -32,8 +32,9 @@ MediaStretch stretchAround(MediaHandler* handler, TimeValue64 mediaTime) {
   Samples& samples = handler->samples();
   const std::vector<Clip>& clips = samples.clips();
   const std::size_t clip = clipOf(clips, sampleNear(samples, mediaTime));
-  const auto isAlike = [&, isMissing = handler->data().isMissing(clips[clip].dataRef)](std::size_t other) {
-    return handler->data().isMissing(clips[other].dataRef) == isMissing;
+  const auto isAlike = [&, isMissing =
+                               handler->data().isMissing(clips[clip].dataRef, false)](std::size_t other) {
+    return handler->data().isMissing(clips[other].dataRef, false) == isMissing;
   };
   std::size_t first = clip, end = clip + 1;
   while (first > 0 && isAlike(first - 1)) --first;
@@ -116,7 +117,7 @@ FoundData findPlayedData(MediaHandler* handler) {
 
 bool lacksDataOf(MediaHandler* handler, std::int64_t sampleNum) {
   const std::vector<Clip>& clips = handler->samples().clips();
-  return handler->data().isMissing(clips[clipOf(clips, sampleNum)].dataRef);
+  return handler->data().isMissing(clips[clipOf(clips, sampleNum)].dataRef, false);
 }
 
 constinit const Operations playedDataOperations = playedDataCalls;
