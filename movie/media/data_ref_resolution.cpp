@@ -97,11 +97,14 @@ class Search {
       found_.error = countOf(media, &count);
       if (found_.error || count == 0) continue;
       const std::vector<bool> played = playedDataOf((*media)->handler);
+      std::set<Name> names;
       for (const std::int16_t index : upTo(count)) {
         Reference reference{media, index, {}};
         reference.isPlayed = played[static_cast<std::size_t>(index) - 1];
         found_.hasReferences |= reference.isPlayed;
-        if (reference.read()) all.push_back(std::move(reference));
+        if (!reference.read()) continue;
+        if (!names.insert(nameOf(reference)).second) shared_.insert(nameOf(reference));
+        all.push_back(std::move(reference));
       }
     }
     return all;
@@ -153,11 +156,11 @@ class Search {
       noteFailure(error);
     }
     if (error == noErr && !changed) {
-      if (reference.isAlias()) inPlace_.insert(name);
+      if (reference.isAlias() && !shared_.contains(name)) inPlace_.insert(name);
       return;
     }
     put(reference, reference, error != noErr);
-    known_.emplace(name, Known{std::move(reference), error != noErr});
+    if (!shared_.contains(name)) known_.emplace(name, Known{std::move(reference), error != noErr});
   }
 
   void noteFailure(OSErr error) {
@@ -238,11 +241,7 @@ class Search {
 
   void takeWhatIsKnown(Reference& reference) {
     const auto known = known_.find(nameOf(reference));
-    // What is missing can have the name of the clip that took its place.
-    if (known == known_.end() ||
-        (known->second.isUnresolved && reference.isAlias() &&
-         likenessOfFile(reference.handler(), reference.index, reference.dataRef) == Likeness::same))
-      return;
+    if (known == known_.end()) return;
     put(reference, known->second.reference, known->second.isUnresolved);
     reference.read();
   }
@@ -263,6 +262,8 @@ class Search {
   std::map<Name, Known> known_;
   // Aliases whose files are where they say: each of them was opened to see whether it is still the same.
   std::set<Name> inPlace_;
+  // Names of a clip and of another that took its place: each is looked for by itself.
+  std::set<Name> shared_;
 };
 
 }  // namespace

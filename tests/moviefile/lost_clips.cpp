@@ -468,6 +468,21 @@ TEST_F(LostClips, ArePlayedBesideWhatTheyWereWhenTheyAreInsertedAgain) {
   EXPECT_EQ(toldBy(project), "0" + lost + now);
   saveNew(project);
   EXPECT_EQ(plays(), "0" + lost + now);
+
+  // Both have one name, by which each is found in its new folder.
+  for (const char* each : {"disk", "home/project"}) {
+    fs::create_directories((folder_ / "home/films/moved" / each).parent_path());
+    fs::rename(folder_ / each, folder_ / "home/films/moved" / each);
+  }
+  const auto playsThere = [&] {
+    Movie film = open("home/films/moved/home/project/film.mov");
+    const std::string told = film ? toldBy(film) : "";
+    if (film) DisposeMovie(film);
+    return told;
+  };
+  EXPECT_EQ(playsThere(), "0" + lost + now);
+  renderAnew("home/films/moved/" + clip, dog);
+  EXPECT_EQ(playsThere(), "0 a dog barks at the postman again" + lost);
 }
 
 TEST_F(LostClips, AreToldFromThoseInTheirPlaceAlsoWhenBothAreGoneFromTheFile) {
