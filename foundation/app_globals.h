@@ -16,7 +16,6 @@
 
 struct AliasSearchContext;
 struct AudioEngine;
-struct OpenFileRecord;
 
 // Who has just asked for them may look at them when they are gone.
 struct AppGlobals : RetiredLate {
@@ -85,7 +84,6 @@ struct ProcessRecord {
 
   // movie files: films of other threads stay when an application goes, and read on
   KMMLMutex* openFileMutex = KMMLCreateMutex();
-  OpenFileRecord* openFiles = nullptr;
 
   // preferences
   KMMLMutex* preferencesMutex = KMMLCreateMutex();

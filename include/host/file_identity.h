@@ -21,6 +21,7 @@ FileIdentity identityOf(const FSRef& file);
 class FileThere {
  public:
   explicit FileThere(const FSRef& item);
+  std::uint64_t number() const { return number_; }
   // Whether the open fork or resource file is of this file.
   bool isOpenAs(std::int16_t reference) const;
 

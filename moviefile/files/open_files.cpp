@@ -1,10 +1,14 @@
 #include "moviefile/files/open_files.h"
 
-#include <cstring>
+#include <algorithm>
+#include <string_view>
+#include <unordered_map>
 
 #include "foundation/app_globals.h"
 #include "host/drop_error.h"
+#include "host/errors.h"
 #include "host/file_identity.h"
+#include "host/lasting.h"
 #include "host/memory.h"
 #include "host/text.h"
 #include "kinemo/error_numbers.h"
@@ -13,76 +17,99 @@
 
 namespace {
 
+constinit OpenFileRecord* byReference[INT16_MAX + 1] = {};
+
+struct Table {
+  std::unordered_multimap<std::uint64_t, OpenFileRecord*> byNumber;
+  std::unordered_multimap<std::string_view, OpenFileRecord*> byName;
+};
+Table& table() {
+  static Lasting<Table> all;
+  return *all;
+}
+
+std::string_view nameOf(const FSRef& file) { return {reinterpret_cast<const char*>(&file), sizeof file}; }
+
 // An open file stays the one that was opened, whatever lies under its name by now.
-bool isOf(const OpenFileRecord& record, const FSRef& file, const FileThere& there) {
+bool isOf(const OpenFileRecord& record, const FileThere& there) {
   for (const OpenPath* path :
        {&record.dataRead, &record.dataWrite, &record.resourceRead, &record.resourceWrite}) {
     if (path->reference) return there.isOpenAs(path->reference);
   }
-  return FSCompareFSRefs(&record.file, &file) == noErr;
+  return false;
+}
+
+template <typename Records, typename Key>
+void erase(Records& records, const Key& key, const OpenFileRecord* record) {
+  const auto [first, end] = records.equal_range(key);
+  const auto found = std::find_if(first, end, [&](const auto& each) { return each.second == record; });
+  if (found != end) records.erase(found);
 }
 
 }  // namespace
 
-OpenFiles::OpenFiles() : first_(processRecord().openFiles) { KMMLGrabMutex(processRecord().openFileMutex); }
+OpenFiles::OpenFiles() { KMMLGrabMutex(processRecord().openFileMutex); }
 OpenFiles::~OpenFiles() { KMMLReturnMutex(processRecord().openFileMutex); }
 
 OpenFileRecord* OpenFiles::find(std::int16_t reference) const {
-  if (reference == 0) return nullptr;
-  OpenFileRecord* record = first_;
-  while (record && reference != record->dataRead.reference && reference != record->dataWrite.reference &&
-         reference != record->resourceRead.reference && reference != record->resourceWrite.reference) {
-    record = record->next;
-  }
-  return record;
+  return reference > 0 ? byReference[reference] : nullptr;
 }
 
-OpenFileRecord* OpenFiles::find(const FSRef& file, std::uint32_t flags, std::uint32_t mask) const {
-  OpenFileRecord* record = first_;
-  if (!record) return nullptr;
+// A file of resources gets another number when it is written.
+OpenFileRecord* OpenFiles::find(const FSRef& file) const {
+  if (table().byNumber.empty()) return nullptr;
   const FileThere there(file);
-  while (record && ((record->matchFlags ^ flags) & mask || !isOf(*record, file, there))) {
-    record = record->next;
-  }
-  return record;
+  const auto findIn = [&](const auto& candidates) -> OpenFileRecord* {
+    const auto [first, end] = candidates;
+    const auto found = std::find_if(first, end, [&](const auto& each) { return isOf(*each.second, there); });
+    return found != end ? found->second : nullptr;
+  };
+  OpenFileRecord* const record = findIn(table().byNumber.equal_range(there.number()));
+  return record ? record : findIn(table().byName.equal_range(nameOf(file)));
 }
 
 bool OpenFiles::hasFormer(const FSRef& file) const {
-  const OpenFileRecord* record = first_;
-  while (record &&
-         (std::memcmp(&record->file, &file, sizeof file) != 0 || isOf(*record, file, FileThere(file)))) {
-    record = record->next;
-  }
-  return record;
+  const auto [first, end] = table().byName.equal_range(nameOf(file));
+  return std::any_of(first, end, [&](const auto& each) { return !isOf(*each.second, FileThere(file)); });
 }
 
-OSErr OpenFiles::add(const FSRef& file, OpenFileRecord** record, std::uint32_t flags) {
+OSErr OpenFiles::add(const FSRef& file, OpenFileRecord** record) {
   *record = nullptr;
   if (!GetAppGlobals_priv()) return noMoviesOnThread;
-  *record = makeRecord<OpenFileRecord>();
-  if (!*record) return memFullErr;
-  (*record)->file = file;
-  (*record)->matchFlags = flags;
-  (*record)->next = first_;
-  first_ = *record;
+  auto* const added = makeRecord<OpenFileRecord>();
+  if (!added) return memFullErr;
+  added->file = file;
+  added->number = FileThere(file).number();
+  const OSErr error = withoutExceptions([&]() -> OSErr {
+    table().byNumber.emplace(added->number, added);
+    table().byName.emplace(nameOf(added->file), added);
+    return noErr;
+  });
+  if (error != noErr) {
+    erase(table().byNumber, added->number, added);
+    letGo(added);
+    return error;
+  }
+  *record = added;
   return noErr;
 }
 
-OSErr OpenFiles::remove(OpenFileRecord* record) {
-  OpenFileRecord** link = &first_;
-  while (*link && *link != record) link = &(*link)->next;
-  if (!*link) return movieFileNotOpen;
-  *link = record->next;
+void OpenFiles::setReference(std::int16_t reference, OpenFileRecord* record) {
+  byReference[reference] = record;
+}
+
+void OpenFiles::remove(OpenFileRecord* record) {
+  erase(table().byNumber, record->number, record);
+  erase(table().byName, nameOf(record->file), record);
   {
     const Lock lock(record->buffering);
     dropError("whoever closed the file has written it", dropWriteBuffer(*record));
   }
   letGo(record);
-  return noErr;
 }
 
 void OpenFiles::finishWriting() {
-  for (OpenFileRecord* record = first_; record; record = record->next) {
+  for (const auto& [name, record] : table().byName) {
     const Lock lock(record->buffering);
     dropError("nobody is there to be told", dropWriteBuffer(*record));
   }

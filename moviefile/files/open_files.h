@@ -17,10 +17,9 @@ struct OpenPath {
 // each file has two locks of its own. Whoever has `appending` may read other files, and take the list, but append to no
 // other file. Whoever has `buffering` takes no other lock: that is for the buffer and its way to the disk.
 struct OpenFileRecord : KeptRecord {
-  OpenFileRecord* next;
   FSRef file;
+  std::uint64_t number;  // on its disk
   OpenPath dataRead, dataWrite, resourceRead, resourceWrite;
-  std::uint32_t matchFlags;
   OSType cachedFileType;  // what the catalog said when the file was opened last
   bool hasCachedFileType;
 
@@ -44,7 +43,8 @@ struct OpenFileRecord : KeptRecord {
 };
 
 // The list of open files. It belongs to whoever has such an object; the same thread may have several. It outlives the
-// application, since films of other threads do: they read on, and close their files.
+// application, since films of other threads do: they read on, and close their files. A film can name tens of thousands, so
+// nobody looks through all of them.
 class OpenFiles {
  public:
   OpenFiles();
@@ -52,19 +52,18 @@ class OpenFiles {
   OpenFiles(const OpenFiles&) = delete;
   OpenFiles& operator=(const OpenFiles&) = delete;
 
-  // NULL when the file is not open. The flags are compared under the mask.
+  // NULL when the file is not open.
   OpenFileRecord* find(std::int16_t reference) const;
-  OpenFileRecord* find(const FSRef& file, std::uint32_t flags = 0, std::uint32_t mask = 0) const;
+  OpenFileRecord* find(const FSRef& file) const;
   // Whether one is open that had this name before another file took it.
   bool hasFormer(const FSRef& file) const;
-  [[nodiscard]] OSErr add(const FSRef& file, OpenFileRecord** record, std::uint32_t flags = 0);
-  // Its forks stay open. movieFileNotOpen when it is not there.
-  [[nodiscard]] OSErr remove(OpenFileRecord* record);
+  [[nodiscard]] OSErr add(const FSRef& file, OpenFileRecord** record);
+  // One of its forks has this reference from now on; NULL: none has it any more.
+  void setReference(std::int16_t reference, OpenFileRecord* record);
+  // Its forks stay open.
+  void remove(OpenFileRecord* record);
   // For an application that goes: what was appended comes into the files.
   void finishWriting();
-
- private:
-  OpenFileRecord*& first_;
 };
 
 // For use without the list: the record stays, also when others close the file. Empty when it is not open.

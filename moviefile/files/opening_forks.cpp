@@ -59,12 +59,15 @@ OSErr openResources(const FSRef& file, bool writes, std::int16_t* reference) {
 
 using OpenFork = OSErr (*)(const FSRef& file, bool writes, std::int16_t* reference);
 
-OSErr share(OpenPath* path, OpenFork open, const FSRef& file, bool writes, std::int16_t* reference) {
+OSErr share(OpenFiles& files, OpenFileRecord* record, OpenPath OpenFileRecord::*fork, OpenFork open,
+            const FSRef& file, bool writes, std::int16_t* reference) {
+  OpenPath* const path = &(record->*fork);
   if (path->uses == 0) {
     if (const OSErr error = open(file, writes, &path->reference)) {
       path->reference = 0;
       return error;
     }
+    files.setReference(path->reference, record);
   }
   ++path->uses;
   *reference = path->reference;
@@ -80,16 +83,16 @@ OSErr openShared(OpenFiles& files, const FSRef& file, OpenPath OpenFileRecord::*
     if (const OSErr error = files.add(file, record)) return error;
   }
   OSErr error = permErr;
-  if (access.writes) error = share(&((*record)->*forWriting), open, file, true, reference);
+  if (access.writes) error = share(files, *record, forWriting, open, file, true, reference);
   if (!access.writes || (error != noErr && access.mayOnlyRead)) {
-    error = share(&((*record)->*forReading), open, file, false, reference);
+    error = share(files, *record, forReading, open, file, false, reference);
   }
-  if (error != noErr && isNew) dropError("it was just added", files.remove(*record));
+  if (error != noErr && isNew) files.remove(*record);
   return error;
 }
 
-void release(OpenPath* path) {
-  if (--path->uses == 0) path->reference = 0;
+void release(OpenFiles& files, OpenPath* path) {
+  if (--path->uses == 0) files.setReference(std::exchange(path->reference, std::int16_t{0}), nullptr);
 }
 
 // What the last one who writes leaves to the disk, which may take long. The file stays open, so others may write it
@@ -218,7 +221,7 @@ OSErr DKClose_priv(std::int16_t reference) {
   OSErr error = noErr;
   bool isData = true, isLast = false;
   if (reference == record->dataRead.reference) {
-    release(&record->dataRead);
+    release(files, &record->dataRead);
     isLast = record->dataRead.uses == 0;
   } else if (reference == record->dataWrite.reference) {
     isLast = record->dataWrite.uses == 1;
@@ -228,15 +231,15 @@ OSErr DKClose_priv(std::int16_t reference) {
       const Lock lock(record->buffering);
       dropError("DKFlush has told", dropWriteBuffer(*record));
     }
-    release(&record->dataWrite);
+    release(files, &record->dataWrite);
   } else {
     OpenPath& path =
         reference == record->resourceRead.reference ? record->resourceRead : record->resourceWrite;
     isData = false;
-    release(&path);
+    release(files, &path);
     isLast = path.uses == 0;
   }
-  if (!isOpen(*record)) dropError("it was just found", files.remove(record));
+  if (!isOpen(*record)) files.remove(record);
   if (isLast) isData ? FSCloseFork(reference) : CloseResFile(reference);
   return error;
 }

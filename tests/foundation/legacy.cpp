@@ -24,14 +24,14 @@ TEST(Legacy, ForksOfMovieFilesAreRefused) {
   OpenFileRecord file{};
   file.dataRead.reference = 7;
   file.dataWrite.reference = 8;
-  processRecord().openFiles = &file;
+  for (const std::int16_t reference : {7, 8}) OpenFiles().setReference(reference, &file);
   for (const std::int16_t reference : {7, 8, 9}) {
     FileCallResult call{0, reference};
     DorvikOpenRFTailPatch_priv(&call);
     EXPECT_EQ(call.result, reference == 9 ? 0 : -54);
     EXPECT_EQ(call.reference, reference == 9 ? 9 : -1);
   }
-  processRecord().openFiles = nullptr;
+  for (const std::int16_t reference : {7, 8}) OpenFiles().setReference(reference, nullptr);
   ExitMovies();
 }
 
