@@ -97,11 +97,11 @@ const struct {
 
 // Those that a command names, and what they are made of. They stay for the next time.
 void makeFilmsOf(const std::string& command) {
-  for (const auto& [name, arguments] : films) {
-    if (command.find(name) == std::string::npos || std::filesystem::exists(name)) continue;
-    makeFilmsOf(arguments);
-    run([&] { ffmpeg(arguments + " part-" + name); });
-    std::filesystem::rename("part-" + name, name);  // what was broken off is made anew
+  for (const auto& film : films) {
+    if (command.find(film.name) == std::string::npos || std::filesystem::exists(film.name)) continue;
+    makeFilmsOf(film.arguments);
+    run([&] { ffmpeg(film.arguments + " part-" + film.name); });
+    std::filesystem::rename("part-" + film.name, film.name);  // what was broken off is made anew
   }
 }
 

@@ -5,6 +5,7 @@
 #include "host/memory.h"
 #include "host/scrap.h"
 #include "kinemo/calls/movie_exporter.h"
+#include "kinemo/error_numbers.h"
 #include "movie/ask_handler.h"
 #include "movie/in_use.h"
 #include "movie/load_state.h"

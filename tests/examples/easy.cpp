@@ -549,10 +549,10 @@ TEST(Easy, ChaptersBeginAtTheirTimes) {
   } films[] = {{{2.5, 1}, {"1.000000,2.500000", "2.500000,4.000000"}},
                {{4, 0, 0}, {"0.000000,0.001667", "0.001667,3.998333", "3.998333,4.000000"}}};
   std::filesystem::create_directory(scratchFolder() / "files");
-  for (const auto& [starts, seen] : films) {
+  for (const auto& each : films) {
     EXPECT_EQ(easy::run([&] {
                 easy::NewFilm film(scratchFolder() / "files/film.mov", 1, 1);
-                for (const double start : starts) film.addChapter("A chapter", start);
+                for (const double start : each.starts) film.addChapter("A chapter", start);
                 film.addFrame('raw ', 1, 1, "ARGB", 2);
                 EXPECT_NE(textOf([&] { film.save(); }).find("after the end"), std::string::npos);
                 film.addFrame('raw ', 1, 1, "ARGB", 2);
@@ -560,7 +560,7 @@ TEST(Easy, ChaptersBeginAtTheirTimes) {
                 EXPECT_EQ(GetMovieTrackCount(film), 2);
               }),
               0);
-    EXPECT_EQ(ffprobe("film.mov", "chapter=start_time,end_time:chapter_tags="), seen);
+    EXPECT_EQ(ffprobe("film.mov", "chapter=start_time,end_time:chapter_tags="), each.seen);
   }
 }
 
