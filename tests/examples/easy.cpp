@@ -364,7 +364,6 @@ TEST(Easy, WhatAKilledProgramLeftGoesWithTheNextFilm) {
 
 // Also for a program that does not expect that, and beside an older film.
 TEST(Easy, WhatWasRecordedUntilTheDiskWasFullStays) {
-  std::filesystem::remove_all("full");  // of an earlier run
   std::filesystem::remove_all("full");  // of the last run
   std::filesystem::create_directory("full");
   for (const char* found : {"full/film.mov", "full/film.mov.new"}) {
@@ -372,7 +371,10 @@ TEST(Easy, WhatWasRecordedUntilTheDiskWasFullStays) {
     EXPECT_EQ(easy::run([&] {
                 easy::NewFilm film("full/film.mov", 1, 1);
                 limitRoom(1'000'000);
-                for (;; ++seconds) film.addFrame('raw ', 1, 1, std::string(50'000, 'A'), 1);
+                for (;; ++seconds) {
+                  const easy::NewFilm other("full/other.mov", 1, 1);  // whose end is no error
+                  film.addFrame('raw ', 1, 1, std::string(50'000, 'A'), 1);
+                }
               }),
               1);
     limitRoom(-1);
@@ -408,17 +410,23 @@ TEST(Easy, AFullDiskHasRoomForTheChapters) {
             0);
 }
 
-// What nobody could open goes.
-TEST(Easy, AFilmThatCannotBeSavedLeavesNothing) {
-  EXPECT_EQ(easy::run([] {
-              easy::NewFilm film("lost.mov", 1, 1);
-              film.addFrame('raw ', 1, 1, "ARGB", 1);
-              limitRoom(0);
-              film.save();
-            }),
-            1);
-  limitRoom(-1);
-  EXPECT_FALSE(std::filesystem::exists("lost.mov"));
+// It doesn't open, but there are programs that rescue samples. A file without any goes.
+TEST(Easy, AFilmThatCannotBeSavedKeepsWhatWasRecorded) {
+  std::filesystem::remove("lost.mov");  // of the last run
+  for (const bool isRecorded : {false, true}) {
+    EXPECT_EQ(easy::run([&] {
+                easy::NewFilm film("lost.mov", 1, 1);
+                if (isRecorded) film.addFrame('raw ', 1, 1, "ARGB", 1);
+                limitRoom(0);
+                film.save();
+              }),
+              1);
+    limitRoom(-1);
+    std::ifstream file("lost.mov", std::ios::binary);
+    const std::string data{std::istreambuf_iterator<char>(file), {}};
+    EXPECT_EQ(data.find("ARGB") != data.npos, isRecorded);
+    EXPECT_EQ(std::filesystem::exists("lost.mov"), isRecorded);
+  }
 }
 
 TEST(Easy, ATitleChangesInTheFilmsOwnFile) {

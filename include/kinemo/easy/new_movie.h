@@ -40,15 +40,13 @@ class NewFile {
   }
   // Whether nothing that the movie plays lies in other files, or in memory.
   bool hasAllOf(Movie movie) const {
-    for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
-      const Media media = GetTrackMedia(GetMovieIndTrack(movie, i));
-      std::int16_t count = 0;
-      if (GetMediaDataRefCount(media, &count) != noErr) continue;
-      for (const std::int16_t index : upTo(count)) {
-        if (!isHere(media, index)) return false;
-      }
-    }
-    return true;
+    return !anySource(movie, [&](Media media, std::int16_t index) { return !isHere(media, index); });
+  }
+  // Whether something was recorded here, which a track need not play yet.
+  bool hasSamplesOf(Movie movie) const {
+    return anySource(movie, [&](Media media, std::int16_t index) {
+      return GetMediaDuration(media) > 0 && isHere(media, index);
+    });
   }
   // The whole film has its name already: only what was made beside it goes.
   void isReplaced() { isWhole_ = made_ == path_; }
@@ -92,6 +90,18 @@ class NewFile {
     FSMakeTemporaryName(&name);
     return path.parent_path() / std::string(name.unicode, name.unicode + name.length);
   }
+  template <typename Test>
+  static bool anySource(Movie movie, Test test) {
+    for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
+      const Media media = GetTrackMedia(GetMovieIndTrack(movie, i));
+      std::int16_t count = 0;
+      if (GetMediaDataRefCount(media, &count) != noErr) continue;
+      for (const std::int16_t index : upTo(count)) {
+        if (test(media, index)) return true;
+      }
+    }
+    return false;
+  }
   bool isHere(Media media, std::int16_t index) const {
     OwnedHandle dataRef;
     OSType type = 0;
@@ -106,6 +116,7 @@ class NewFile {
 
 // A new movie in a file of its own, where its samples go, and when it is saved all else that it plays. Without `save`
 // there is no such file, unless it was the disk that had no more room: then the file has what was recorded until then.
+// Where not even the little was left that saving takes, it does not open, but its samples can still be rescued.
 class NewMovie {
  public:
   explicit NewMovie(const std::string& path) : path_(path), place_(path), movie_(nullptr) {
@@ -119,10 +130,12 @@ class NewMovie {
   }
   ~NewMovie() {
     if (!storage_) return;
-    const bool lacksRoom = (lacksRoom_ || GetMoviesError() == dskFulErr) && GetMovieDuration(movie_) > 0;
-    const bool isSaved = lacksRoom && AddMovieToStorage(movie_, storage_) == noErr;
+    // A film that went meanwhile has taken the last error with it, but not the first one.
+    lacksRoom_ = lacksRoom_ || GetMoviesError() == dskFulErr || GetMoviesStickyError() == dskFulErr;
+    const bool stays = lacksRoom_ && place_.hasSamplesOf(movie_);
+    if (stays) AddMovieToStorage(movie_, storage_);
     CloseMovieStorage(storage_);
-    if (isSaved) place_.keep();
+    if (stays) place_.keep();
   }
   NewMovie(const NewMovie&) = delete;
   NewMovie& operator=(const NewMovie&) = delete;
