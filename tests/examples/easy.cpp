@@ -635,6 +635,9 @@ TEST(Easy, AnErrorSaysWhatIsWrong) {
               EXPECT_EQ(textOf([&] { easy::savePNG(canvas, missing); }).find(folder), 0u);
               EXPECT_EQ(textOf([&] { easy::NewMovie{missing}; }).find(folder), 0u);
               EXPECT_NE(textOf([&] { easy::save(film, "/"); }).find("already"), std::string::npos);
+              EXPECT_NE(textOf([&] { easy::open("/"); }).find("is a folder"), std::string::npos);
+              for (const std::string& name : {std::string(), std::string(300, 'a')})
+                EXPECT_NE(textOf([&] { easy::NewMovie{name}; }).find("no name"), std::string::npos) << name;
               easy::NewMovie made("made.mov");
               made.save();
               EXPECT_NE(textOf([&] { made.save(); }).find("is saved already"), std::string::npos);

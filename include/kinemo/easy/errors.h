@@ -50,6 +50,7 @@ inline std::string convert(const std::string& text, TextEncoding from, TextEncod
 inline std::string whyNoMovie(const std::string& path) {
   static const std::string first[] = {"ftyp", "moov", "mdat", "free", "skip", "wide", "pnot"};
   std::error_code ignored;
+  if (std::filesystem::is_directory(path, ignored)) return "It is a folder. Choose a film in it.";
   const std::uintmax_t size = std::filesystem::file_size(path, ignored);
   if (ignored) return "";
   if (size == 0) return "It is empty.";

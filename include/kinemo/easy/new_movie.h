@@ -19,9 +19,7 @@ namespace easy {
 // one.
 class NewFile {
  public:
-  explicit NewFile(const std::string& path)
-      : path_(std::filesystem::weakly_canonical(std::filesystem::absolute(path))),  // a link stays one
-        made_(placeFor(path_)) {
+  explicit NewFile(const std::string& path) : path_(wholeOf(path)), made_(placeFor(path_)) {
     if (isNoPlainFile(path_)) throw Error{dupFNErr, path};
     if (!hasFolder(path_)) throw Error{dirNFErr, path};
     // Nobody may replace an old film that its owner has protected.
@@ -35,9 +33,7 @@ class NewFile {
   NewFile& operator=(const NewFile&) = delete;
 
   const std::string& path() const { return made_; }  // where to make it
-  bool isFor(const std::string& path) const {
-    return !isAddress(path) && std::filesystem::weakly_canonical(std::filesystem::absolute(path)) == path_;
-  }
+  bool isFor(const std::string& path) const { return !isAddress(path) && wholeOf(path) == path_; }
   // Whether nothing that the movie plays lies in other files, or in memory.
   bool hasAllOf(Movie movie) const {
     return !anySource(movie, [&](Media media, std::int16_t index) { return !isHere(media, index); });
@@ -73,6 +69,14 @@ class NewFile {
   }
 
  private:
+  // A link stays one: the film takes the place of what it leads to.
+  static std::string wholeOf(const std::string& path) {
+    std::error_code error;
+    const std::filesystem::path whole =
+        std::filesystem::weakly_canonical(std::filesystem::absolute(path, error), error);
+    if (path.empty() || error) throw Error{error == std::errc::permission_denied ? permErr : bdNamErr, path};
+    return whole;
+  }
   static std::string freeName(std::string path) {
     while (std::filesystem::exists(path)) path += ".new";
     return path;
