@@ -107,6 +107,7 @@ TEST(Easy, AFilmFillsAPictureOfAnySizeAndKeepsItsProportions) {
               easy::draw(film, small);  // also while it is being made
               film.save();
               const easy::Film saved = easy::open("wide.mov");
+              SetMovieActive(saved, false);  // as parts are that were copied
               easy::draw(saved, large);
               EXPECT_FALSE(HasMovieChanged(saved));  // or its user would be asked to save it
               for (const easy::Canvas* canvas : {&small, &large}) {

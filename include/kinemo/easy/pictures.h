@@ -92,13 +92,14 @@ inline void drawText(const std::string& text, int size, const Rect& place, std::
 }
 
 // What the movie shows at its present time, in the middle and as large as there is room. Where it shows nothing the canvas
-// gets black, as a window does. One that is in a window goes on there.
+// gets black, as a window does. One that is in a window goes on there. It becomes active, which a copied part is not yet.
 inline void draw(Movie movie, const Canvas& canvas) {
   CGrafPtr port = nullptr;
   GDHandle device = nullptr;
   MatrixRecord place;
   Rect box;
   const bool hasChanged = HasMovieChanged(movie);
+  SetMovieActive(movie, true);
   GetMovieGWorld(movie, &port, &device);
   GetMovieMatrix(movie, &place);
   GetMovieBox(movie, &box);
