@@ -219,6 +219,7 @@ OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, std::int32_t
       error = static_cast<OSErr>(MediaSTGetSizeOfSamples64(from, first, count, &size));
       if (error == noErr) error = report(size);
     }
+    if (error == noErr) error = showLater(table, (*from_)->advanceDecodeTime);
     const bool isSound = (*to_)->mediaType == 'soun';
     if (error == noErr) error = setTimeScale(table, time, (*to_)->timeScale, isSound ? description : nullptr);
     if (error == noErr) error = addTable(description, table, landing < 0 ? &landing : &time);

@@ -43,6 +43,16 @@ OSErr replaceEntries(KMSampleTable table, const std::vector<KMSampleTableEntry>&
   return error == noErr ? KMSampleTableAddEntries(table, count, entries.data(), nullptr) : error;
 }
 
+OSErr showLater(KMSampleTable table, TimeValue64 later) {
+  if (later == 0) return noErr;
+  std::vector<KMSampleTableEntry> entries;
+  for (const KMSampleTableEntry& entry : EntryRange(table)) {
+    entries.push_back(entry);
+    entries.back().displayOffset += later;
+  }
+  return replaceEntries(table, entries);
+}
+
 OSErr shownAt(ComponentInstance handler, TimeValue64 time, std::int32_t* sample, TimeValue64* appears,
               TimeValue64* stays) {
   return static_cast<OSErr>(MediaMediaDisplayTimeToSampleNum(handler, &time, sample, appears, stays));

@@ -19,5 +19,9 @@ TimeValue64 retimed(TimeValue64 time, TimeScale from, TimeScale to, Fixed speed)
 [[nodiscard]] OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale,
                                  SampleDescriptionHandle sound);
 
+// Clips can show pictures before the time at which they are decoded. Elsewhere what lies before them would be covered, or
+// they would be shown before there is anything.
+[[nodiscard]] OSErr showLater(KMSampleTable table, TimeValue64 later);
+
 // Puts these in the place of all that the table has.
 [[nodiscard]] OSErr replaceEntries(KMSampleTable table, const std::vector<KMSampleTableEntry>& entries);

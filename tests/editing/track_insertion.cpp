@@ -210,6 +210,20 @@ TEST(TrackInsertion, KeepsHowLongTheLastFrameStays) {
   EXPECT_EQ(held.plays(), "bbk");
 }
 
+// Where pictures follow each other unevenly, a key frame can be shown before the time at which it is decoded.
+TEST(TrackInsertion, KeepsFramesThatAreShownEarly) {
+  Film from("k"), to("k");
+  const Track source = GetMovieIndTrack(from, 1);
+  addFrames(source, {{"\0\xFF\0\0", 0, 3 * frame}, {"\0\0\xFF\0", -frame}});
+  ASSERT_EQ(InsertMediaIntoTrack(source, -1, frame, 3 * frame, normal), noErr);
+  ASSERT_EQ(from.plays(), "krrg");
+  const Film part;
+  EXPECT_EQ(InsertMovieSegment(from, part, 3 * frame, frame, 0), noErr);
+  EXPECT_EQ(part.plays(), "g");
+  EXPECT_EQ(InsertTrackSegment(source, GetMovieIndTrack(to, 1), 3 * frame, frame, frame), noErr);
+  EXPECT_EQ(to.plays(), "kg");
+}
+
 TEST(TrackInsertion, ConvertsBetweenTimeScales) {
   Film from("rgb"), to("k");
   ASSERT_EQ(SetMovieTimeScale(from, 1000), noErr);  // a frame lasts 16.67 units
