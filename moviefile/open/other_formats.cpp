@@ -35,18 +35,23 @@ OSErr checkIsNotImported(ComponentInstance dataHandler) {
   return error == noErr || error == componentNotThreadSafeErr ? noMovieFound : OSErr{noErr};
 }
 
+// A film can claim that. So it must have come with the file, or know what nobody else does.
+static bool isNewDataFile(const FileIdentity& known, const FSRef& file, Movie movie) {
+  return known.number != 0 && (identityOf(file) == known || wasMadeBesideFilm(movie, file));
+}
+
 OSErr checkIsForMedia(Media media, std::int16_t dataRefIndex, ComponentInstance dataHandler) {
   FileNaming naming;
   MediaGetPrivateInfo((*media)->handler, mediaFileNaming, dataRefIndex, &naming);
   FSRef file;
-  if (!naming.isByFilm || !findFileOf(dataHandler, &file) || isKnownFile((*(*media)->track)->movie, file))
-    return noErr;
+  const Movie movie = (*(*media)->track)->movie;
+  if (!naming.isByFilm || !findFileOf(dataHandler, &file) || isKnownFile(movie, file)) return noErr;
   HandlerStorage storage(dataHandler);
   FileLayout layout;
   if (const OSErr error = readLayout(storage, &layout))
     return isShortage(error) ? error : OSErr{noMovieFound};
   const bool isForOthers =
-      layout.atoms.empty() ? identityOf(file) != naming.newFile : !layout.movies().empty();
+      layout.atoms.empty() ? !isNewDataFile(naming.newFile, file, movie) : !layout.movies().empty();
   return isForOthers ? noMovieFound : OSErr{noErr};
 }
 

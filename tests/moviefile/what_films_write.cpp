@@ -5,6 +5,8 @@
 #include <fstream>
 #include <string>
 
+#include "host/file_identity.h"
+#include "host/files.h"
 #include "kinemo/kinemo.h"
 #include "kinemo/movie_parts.h"
 #include "tests/support/bytes.h"
@@ -140,7 +142,8 @@ TEST_F(WhatFilmsWrite, IsInNoFileThatOnlyTheFilmNames) {
         atom('moov', atom('mdra', atom('dref', bigEndian({'url '}) + "film.mov" + '\0'))));
   std::size_t turn = 0;
   for (const auto& [name, contents] : victims) {
-    const fs::path victim = home / name;
+    const fs::path victim = home / "documents" / name;
+    fs::create_directory(victim.parent_path());
     write(victim, contents);
     fs::create_symlink(victim, home / "link");
     const DataRef references[] = {aliasOf(victim), url("file://" + victim.string()), aliasOf(home / "link")};
@@ -215,6 +218,26 @@ TEST_F(WhatFilmsWrite, IsInTheDataFilesOfItsOwnProgram) {
       EXPECT_NE(contentsOf(data).find("attack"), std::string::npos);
     }
   }
+}
+
+TEST_F(WhatFilmsWrite, IsInTheNewDataFileThatWasCopiedWithTheFilm) {
+  const fs::path project = home / "project", copy = home / "copy";
+  fs::create_directory(project);
+  write(project / "data", "");
+  const DataRef data = aliasOf(project / "data");
+  ComponentInstance storage = nullptr;
+  const Movie made = create(aliasOf(project / "film.mov"), &storage);
+  NewTrackMedia(NewMovieTrack(made, 0, 0, 0), 'vide', 600, data.handle, data.type);
+  save(made, storage);
+  FSRef file;
+  ASSERT_EQ(FSPathMakeRef((project / "data").c_str(), &file, nullptr), noErr);
+  if (identityOf(file).seconds == 0) GTEST_SKIP() << "This disk does not know when files were made.";
+  fs::copy(project, copy);
+  const Movie movie = open(aliasOf(copy / "film.mov"));
+  EXPECT_EQ(addToLastTrack(movie), noErr);
+  DisposeMovie(movie);
+  EXPECT_EQ(contentsOf(project / "data"), "");
+  EXPECT_NE(contentsOf(copy / "data").find("attack"), std::string::npos);
 }
 
 TEST_F(WhatFilmsWrite, IsWhereTheProgramSays) {
