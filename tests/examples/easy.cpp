@@ -154,6 +154,13 @@ TEST(Easy, PicturesFollowTheClipsThatAreThere) {
               }
               EXPECT_EQ(easy::secondsOf(film), 6);
 
+              // A clip of the same size goes on in the same track.
+              easy::NewFilm alike("film_with_its_like.mov", 1, 1);
+              alike.addFrame('raw ', 1, 1, "ARGB", 1);
+              easy::check(InsertMovieSegment(clip, alike, 0, 1200, 600));
+              alike.addFrame('raw ', 1, 1, "ARGB", 1);
+              EXPECT_EQ(easy::secondsOf(alike), 4);
+
               // Nor need there be any: chapters for a clip, or for sound alone.
               easy::NewFilm onlyClip("clip_with_chapters.mov", 2, 2);
               easy::check(InsertMovieSegment(clip, onlyClip, 0, 1200, 0));

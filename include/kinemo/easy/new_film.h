@@ -43,8 +43,9 @@ class NewFilm {
     image.depth = 32;
     image.colorTableID = -1;
     // Each lasts until the sum of all, so that what is rounded does not add up.
+    const TimeValue before = timeIn(timeScale, seconds_);
     seconds_ += seconds;
-    const TimeValue duration = timeIn(timeScale, seconds_) - GetMediaDuration(GetTrackMedia(pictures_));
+    const TimeValue duration = timeIn(timeScale, seconds_) - before;
     const TimeValue start = GetTrackDuration(pictures_), end = endOfClips();
     addSamples(pictures_, image, data.data(), data.size(), std::max<TimeValue>(duration, 1), 1,
                movie_.path());
