@@ -167,6 +167,14 @@ TEST(Easy, PicturesFollowTheClipsThatAreThere) {
               onlyClip.addChapter("A chapter", 1);
               onlyClip.save();
               EXPECT_EQ(easy::chaptersOf(easy::open("clip_with_chapters.mov")).size(), 1u);
+              easy::NewFilm sound("sound_with_chapters.mov", 2, 2);
+              sound.addSound(std::vector<float>(8000), 8000);
+              sound.addChapter("A chapter", 0);
+              sound.save();
+              EXPECT_EQ(easy::chaptersOf(sound).size(), 1u);
+              Rect seen;
+              GetMovieBox(sound, &seen);
+              EXPECT_TRUE(EmptyRect(&seen));
             }),
             0);
 }

@@ -19,8 +19,7 @@ namespace easy {
 // what of it is longer than the pictures is heard without any: DeleteMovieSegment takes it away.
 class NewFilm {
  public:
-  NewFilm(const std::string& path, int width, int height)
-      : movie_(path), pictures_(newTrack('vide', width, height, timeScale)) {}
+  NewFilm(const std::string& path, int width, int height) : movie_(path), width_(width), height_(height) {}
   operator Movie() const { return movie_; }
   operator Word() const { return Movie{movie_}; }  // for calls to components
 
@@ -46,7 +45,9 @@ class NewFilm {
     const TimeValue before = timeIn(timeScale, seconds_);
     seconds_ += seconds;
     const TimeValue duration = timeIn(timeScale, seconds_) - before;
-    const TimeValue start = GetTrackDuration(pictures_), end = endOfClips();
+    // Only now, or sound alone would play in an empty window.
+    if (!pictures_) pictures_ = newTrack('vide', width_, height_, timeScale);
+    const TimeValue start = GetTrackDuration(pictures_), end = endOfPictures();
     addSamples(pictures_, image, data.data(), data.size(), std::max<TimeValue>(duration, 1), 1,
                movie_.path());
     if (end > start) check(InsertEmptyTrackSegment(pictures_, start, end - start), movie_.path());
@@ -133,10 +134,10 @@ class NewFilm {
     return easy::newTrack(movie_, type, width, height, scale, movie_.path());
   }
 
-  // Those that InsertMovieSegment has brought lie in tracks of their own.
-  TimeValue endOfClips() const {
+  // Clips that InsertMovieSegment has brought can lie in tracks of their own.
+  TimeValue endOfPictures() const {
     TimeValue end = 0;
-    for (std::int32_t i = 2; const Track track = GetMovieIndTrackType(movie_, i, 'vide', matchesMediaType);
+    for (std::int32_t i = 1; const Track track = GetMovieIndTrackType(movie_, i, 'vide', matchesMediaType);
          ++i)
       end = std::max(end, GetTrackDuration(track));
     return end;
@@ -154,14 +155,6 @@ class NewFilm {
       chapter.start = std::clamp(chapter.start, free, room++);
       free = chapter.start + 1;
     }
-  }
-
-  // Who has added only sound, or clips, gets a film without the empty track for pictures.
-  Track firstPlayed() const {
-    Track track = pictures_;
-    for (std::int32_t i = 1; GetTrackDuration(track) == 0 && i <= GetMovieTrackCount(movie_); ++i)
-      track = GetMovieIndTrack(movie_, i);
-    return track;
   }
 
   void addChapterTrack() {
@@ -182,11 +175,13 @@ class NewFilm {
     }
     SetTrackOffset(track, first);
     check(DeleteTrackSegment(track, end, first), movie_.path());
-    check(SetTrackReference(firstPlayed(), track, 'chap', 1));
+    const Track pictures = GetMovieIndTrackType(movie_, 1, 'vide', matchesMediaType);
+    check(SetTrackReference(pictures ? pictures : GetMovieIndTrack(movie_, 1), track, 'chap', 1));
   }
 
   NewMovie movie_;
-  const Track pictures_;
+  const int width_, height_;
+  Track pictures_ = nullptr;
   double seconds_ = 0;  // how long its pictures last
   std::vector<Chapter> chapters_;
   Track chapterTrack_ = nullptr;
