@@ -156,7 +156,8 @@ bool VideoDecoder::onlyLeadsOn(std::int64_t sample, const ShownSample& wanted) c
   // One without data looks like the one before.
   if (isSkipped(sample + 1, timeOf(wanted.number)) || handler_.samples().sizeOf(sample + 1, 1) == 0)
     return false;
-  return !wanted.canComeLater || HostNanoseconds() - takenAt_ < longestStandstill;
+  const bool isSeenOnTheWay = wanted.canComeLater && handler_.display.rate > 0;
+  return !isSeenOnTheWay || HostNanoseconds() - takenAt_ < longestStandstill;
 }
 
 // Samples that are shown soon behind the wanted one, or before it when the film goes back.

@@ -191,6 +191,7 @@ class SlowVideo : public testing::Test {
 
 TEST_F(SlowVideo, TakesSeveralTurnsWhereTheCallerComesAgain) {
   SetMovieTimeValue(movie, 42 * frameDuration);
+  painted = 0;
   for (int turns = 0; decompressed < 42 && turns < 42; ++turns) {
     EXPECT_EQ(screen(movie.port, 1, 1), "r\n");
     const int before = decompressed;
@@ -199,6 +200,7 @@ TEST_F(SlowVideo, TakesSeveralTurnsWhereTheCallerComesAgain) {
     clock.advance(0.001);
   }
   EXPECT_EQ(screen(movie.port, 1, 1), "b\n");
+  EXPECT_EQ(painted, 1) << "nobody sees those on the way";
   SetMovieTimeValue(movie, 21 * frameDuration);
   MoviesTask(movie, 0);
   EXPECT_EQ(screen(movie.port, 1, 1), "g\n") << "who may read the picture now gets it now";
