@@ -269,6 +269,15 @@ bool isCovered(const MediaHandler& handler) {
          EmptyRgn(display.clip.get());
 }
 
+// Nobody has seen what the track showed behind others, such as the black between two clips: it must not be seen on the way
+// to the next picture either.
+void forgetCovered(Display* display, TimeValue time) {
+  const bool isCovered = display->clip && EmptyRgn(display->clip.get());
+  if (!std::exchange(display->wasCovered, isCovered) || isCovered) return;
+  display->picture.clear();
+  display->sentTo = time;
+}
+
 OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeValue time,
            const TimeRecord*) {
   const auto held = handler->shared_from_this();
@@ -300,9 +309,14 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
     return noErr;
   }
   display.isDecoding = false;
+  if (isOther) forgetCovered(&display, shownTime);
   const bool isToldAlready = display.error == noCodec && !display.isStale && !(flags & mediaTaskMustDraw);
   if (isOther && !takeSample(handler, shown, shownTime, flags & movieTaskGoesOnLater)) {
     display.lookSoon();
+    if (display.isDecoding && !display.picture.world() && !display.wasCovered && !display.output.context()) {
+      store(did, mediaTaskDecodesFirst);
+      return noErr;
+    }
     const bool mustDraw = display.isStale || flags & mediaTaskMustDraw;
     if (!mustDraw || display.output.context()) return noErr;
   } else if (display.isDecoding) {

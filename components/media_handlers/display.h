@@ -43,6 +43,7 @@ struct Display {
   std::uint32_t codecSeed = 0;  // when there was none for the picture
   bool isStale = true;          // it must be drawn again, wherever it is
   bool hasGap = false;          // the movie knows that data is missing, and shows what lies behind
+  bool wasCovered = false;      // by other tracks, when its picture was made
   bool isDecoding = false;      // the last turn was too short for the next picture
   TimeValue64 sentTo = 0;       // where somebody sent the movie last, or could see it again
   std::uint32_t changes = 0;    // how often something may have changed about what is shown when

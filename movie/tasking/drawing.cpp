@@ -7,6 +7,7 @@
 #include "host/grevel/transfer.h"
 #include "imagecodec/pixel_transfer.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/own_plug_ins/tasking.h"
 #include "kinemo/sequence_parameters.h"
 #include "movie/coverage.h"
 #include "movie/movie_regions.h"
@@ -124,6 +125,7 @@ class Drawing {
   GWorldPtr locked_ = nullptr;
   bool lowerDrew_ = false;  // a track drew that others may cover
   bool drew_ = false;
+  bool lacksPicture_ = false;  // the composite picture, of a track whose first one comes soon
 };
 
 void Drawing::chooseTarget() {
@@ -260,6 +262,8 @@ void Drawing::draw(Track track, DrawingWorld* world) {
   if (isOver() || isGone(track)) return;
   if (did & mediaTaskDrew) {
     if (!(*track)->coverage.drawsDirectly) lowerDrew_ = true;
+  } else if (did & mediaTaskDecodesFirst) {
+    if (!(*track)->coverage.drawsDirectly) lacksPicture_ = true;
   } else if (flags & mediaTaskMustDraw && !(did & mediaTaskErasedSelf)) {
     eraseUndrawn(track, world);
   }
@@ -348,7 +352,7 @@ void Drawing::run() {
   if (drew_) noteDrawnPort(movie_);
   // A client that took the buffer away meanwhile took its pixels with it.
   if (locked_ && locked_ == coverage().compositeGWorld && !IsPortClosed(locked_)) {
-    if (lowerDrew_ && !pass_.isLocked()) showBuffer();
+    if (lowerDrew_ && !lacksPicture_ && !pass_.isLocked()) showBuffer();
     UnlockPixels(GetPortPixMap(locked_));
   }
   tellOfDrawing();
@@ -356,7 +360,7 @@ void Drawing::run() {
   changeBufferIfPending(movie_);
   movieVisualContextPostRender(movie_, drew_);
   if (isOver()) return;
-  (*movie_)->coverage.fullRedraw = false;
+  (*movie_)->coverage.fullRedraw = lacksPicture_;
   if (!pass_.wantsIdleActions) return;
   SetGWorld((*movie_)->port, (*movie_)->gdevice);
   for (Track track = firstDrawn(movie_); track; track = nextDrawn(track)) {

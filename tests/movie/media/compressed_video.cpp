@@ -4,6 +4,7 @@
 #include "host/testing/clock.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/calls/image_transcoder.h"
+#include "kinemo/calls/media_handler.h"
 #include "kinemo/own_plug_ins/tasking.h"
 #include "tests/movie/video.h"
 #include "tests/support/described_image.h"
@@ -182,6 +183,18 @@ class SlowVideo : public testing::Test {
   }
   ~SlowVideo() override { slowness = nullptr; }
 
+  // Whatever the window wants to have drawn meanwhile.
+  void expectNextPicture(const char* before, const char* next) {
+    int turns = 0;
+    for (; screen(movie.port, 1, 1) == before && turns < frameCount; ++turns) {
+      if (turns == 5) UpdateMovie(movie);
+      TaskMovie(movie, movieTaskGoesOnLater, nullptr);
+      clock.advance(0.001);
+    }
+    EXPECT_EQ(screen(movie.port, 1, 1), next);
+    EXPECT_GT(turns, 10);
+  }
+
   const PictureMovie movie;
   const MemoryTrack track{movie, 'vide', {0, 0, 1, 1}};
   StoppedClock clock;
@@ -204,6 +217,34 @@ TEST_F(SlowVideo, TakesSeveralTurnsWhereTheCallerComesAgain) {
   SetMovieTimeValue(movie, 21 * frameDuration);
   MoviesTask(movie, 0);
   EXPECT_EQ(screen(movie.port, 1, 1), "g\n") << "who may read the picture now gets it now";
+}
+
+// Clips of other kinds lie in tracks of their own.
+TEST_F(SlowVideo, LeavesTheClipBeforeInSightUntilItsFirstPicture) {
+  constexpr TimeValue start = frameCount * frameDuration;
+  const MemoryTrack next(movie, 'vide', {0, 0, 1, 1});
+  for (int i = 0; i < frameCount; ++i) addFrame(next, i == 0 ? 'k' : 'd', frameDuration);
+  InsertEmptyTrackSegment(next, 0, start);
+  SetMovieTimeValue(movie, start + 42 * frameDuration);
+  expectNextPicture("r\n", "b\n");
+
+  const MemoryTrack layer(movie, 'vide', {0, 0, 1, 1}, -1);
+  layer.add(std::vector{green}, 2 * start);
+  MediaSetGraphicsMode(GetMediaHandler(layer.media), transparentMode, &green);
+  SetMovieTimeValue(movie, 0);
+  MoviesTask(movie, 0);
+  SetMovieTimeValue(movie, start + 22 * frameDuration);
+  expectNextPicture("r\n", "b\n");
+}
+
+TEST_F(SlowVideo, NeverShowsWhatLayBehindAnotherClip) {
+  const MemoryTrack front(movie, 'vide', {0, 0, 1, 1}, -1);
+  front.add(std::vector{green}, 10 * frameDuration);
+  InsertEmptyTrackSegment(front, 0, 10 * frameDuration);
+  SetMovieTimeValue(movie, 15 * frameDuration);
+  MoviesTask(movie, 0);
+  SetMovieTimeValue(movie, 60 * frameDuration);
+  expectNextPicture("g\n", "r\n");
 }
 
 TEST_F(SlowVideo, IsSeenToPlay) {
