@@ -652,6 +652,9 @@ TEST(Easy, AnErrorSaysWhatIsWrong) {
               EXPECT_EQ(textOf([&] { easy::NewMovie{missing}; }).find(folder), 0u);
               EXPECT_NE(textOf([&] { easy::save(film, "/"); }).find("already"), std::string::npos);
               EXPECT_NE(textOf([&] { easy::open("/"); }).find("is a folder"), std::string::npos);
+              std::ofstream("unfinished.mov") << std::string("\0\0\0\x08wide\0\0\0\0mdatARGB", 20);
+              EXPECT_NE(textOf([&] { easy::open("unfinished.mov"); }).find("being recorded"),
+                        std::string::npos);
               for (const std::string& name : {std::string(), std::string(300, 'a')})
                 EXPECT_NE(textOf([&] { easy::NewMovie{name}; }).find("no name"), std::string::npos) << name;
               easy::NewMovie made("made.mov");

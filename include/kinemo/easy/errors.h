@@ -60,15 +60,22 @@ inline std::string whyNoMovie(const std::string& path) {
     char type[4];
     Big<std::uint64_t> largeSize;
   } atom{};
+  bool hasMovie = false;
   for (std::uintmax_t place = 0; place < size;) {
     file.seekg(static_cast<std::streamoff>(place)).read(reinterpret_cast<char*>(&atom), sizeof atom);
     file.clear();
-    const std::uint64_t length = atom.size == 1 ? +atom.largeSize : +atom.size;
+    const std::uint64_t length = atom.size == 1   ? +atom.largeSize
+                                 : atom.size == 0 ? size - place  // all the rest
+                                                  : +atom.size;
     const bool isAtom = length >= 8 && std::all_of(atom.type, atom.type + 4, [](char c) { return c >= ' '; });
     if (!isAtom || (place == 0 && !std::count(first, std::end(first), std::string(atom.type, 4)))) break;
     if (length > size - place)
       return "It ends too early: " + std::to_string(length - (size - place)) + " bytes are missing.";
     place += length;
+    hasMovie = hasMovie || std::string(atom.type, 4) == "moov";
+    if (place == size && !hasMovie)
+      return "It is still being recorded, or that was broken off. Wait for its end, or try a program that "
+             "rescues films.";
   }
   return "It is none, or needs a plug-in that reads it.";
 }
