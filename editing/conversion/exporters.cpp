@@ -1,5 +1,7 @@
 #include "editing/conversion/exporters.h"
 
+#include <algorithm>
+
 #include "foundation/movies_error.h"
 #include "foundation/resource_file.h"
 #include "host/handle_contents.h"
@@ -35,12 +37,24 @@ std::uint32_t exporterFlags(ComponentInstance exporter) {
   return description.flags;
 }
 
-// Whether the exporter is for one type of media, and the movie has no such track.
-static bool isForOtherMovies(ComponentInstance exporter, Movie movie) {
+// The type of media that the exporter is for; 0: for all.
+static OSType mediaTypeFor(ComponentInstance exporter) {
   ComponentDescription description{};
   GetComponentInfo(exporter, &description, nullptr);
-  const OSType taken = description.manufacturer;
+  return description.manufacturer;
+}
+static bool isForOtherMovies(ComponentInstance exporter, Movie movie) {
+  const OSType taken = mediaTypeFor(exporter);
   return taken != 0 && !GetMovieIndTrackType_priv(movie, 1, taken, matchesMediaType);
+}
+
+bool losesTrack(ComponentInstance exporter, Movie movie) {
+  const OSType taken = mediaTypeFor(exporter);
+  return std::any_of((*movie)->tracks, (*movie)->tracks + (*movie)->trackCount, [&](Track track) {
+    const TrackType& record = **track;
+    return record.stateFlags & trackWasSwitchedOff && record.alternateGroup == 0 &&
+           (taken == 0 || (*record.media)->mediaType == taken);
+  });
 }
 
 bool ExporterSearch::next(OwnedInstance* exporter) {

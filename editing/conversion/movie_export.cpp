@@ -138,6 +138,7 @@ class Run {
 
   OSErr runExporter() {
     const ComponentInstance exporter = request_.exporter;
+    if (!request_.onlyTrack && losesTrack(exporter, request_.movie)) return unresolvedDataRef;
     OSErr error = create();
     if (error != noErr) return error;
     tellExporter(exporter, request_.movie, request_.onlyTrack);
