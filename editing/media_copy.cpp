@@ -142,7 +142,23 @@ OSErr MediaCopy::add(const EditPiece& piece, TimeValue64* mediaTime) {
   if (error != noErr) return error;
   const TimeValue64 skipped = convertedToScale(start - shownTime, (*from_)->timeScale, (*to_)->timeScale);
   *mediaTime = thereTime + std::min(skipped, thereDuration - 1);
-  return noErr;
+  return (*from_)->hasDisplayOffsets ? lastUntilThere(thereTime + timeThere(end) - timeThere(shownTime))
+                                     : noErr;
+}
+
+TimeValue64 MediaCopy::timeThere(TimeValue64 displayTime) const {
+  return convertedToScale(displayTime + (*from_)->advanceDecodeTime, (*from_)->timeScale, (*to_)->timeScale);
+}
+
+// How long the last picture of a stretch stays only those tell that follow it in the source. Without them it can end too
+// early, and what is added next would be seen in its place.
+OSErr MediaCopy::lastUntilThere(TimeValue64 end) {
+  const TimeValue64 missing = end - (*to_)->displayEndTime;
+  if (missing <= 0 || missing > INT32_MAX) return noErr;
+  // What is decoded behind it would be shown later, too.
+  closeStretch();
+  const ComponentResult error = MediaSTGrout((*to_)->handler, static_cast<std::int32_t>(missing), nullptr);
+  return notImplemented(error) ? OSErr{noErr} : static_cast<OSErr>(error);
 }
 
 OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t shown, Copied* copied) {

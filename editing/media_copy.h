@@ -43,6 +43,9 @@ class MediaCopy : public SampleWriter {
 
   [[nodiscard]] OSErr findNeeded(TimeValue64 start, TimeValue64 end, Needed* needed) const;
   [[nodiscard]] OSErr assureCopied(const Needed& needed, std::int32_t shown, Copied* copied);
+  // The destination's scale, from a common beginning.
+  TimeValue64 timeThere(TimeValue64 displayTime) const;
+  [[nodiscard]] OSErr lastUntilThere(TimeValue64 end);
   bool canShare() const;
   std::vector<SamplesThere> findThere(std::int32_t first, std::int32_t last);
   [[nodiscard]] OSErr copySamples(std::int32_t first, std::int32_t last, std::int32_t* firstThere);

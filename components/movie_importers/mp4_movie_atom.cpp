@@ -164,8 +164,10 @@ class Conversion {
         return addAtoms(contents, depth + 1);
       case 'dref':
         return addDataReferences(contents);
-      case 'dinf':
       case 'stbl':
+        addAtoms(contents, depth + 1);
+        return addDisplayEnd(contents);
+      case 'dinf':
       case 'mvex':
         return addAtoms(contents, depth + 1);
       case 'hdlr':
@@ -186,6 +188,14 @@ class Conversion {
         break;
     }
     made_ += contents;
+  }
+
+  // Unless the file has one that still holds.
+  void addDisplayEnd(std::string_view tables) {
+    const bool isThere = moreOfFirst_ + moreOfLast_ == 0 && !contentsOf(tables, 'cslg').empty();
+    constexpr std::size_t otherFields = 5 * 4;  // nobody reads them here
+    if (displayEnd_ > 0 && displayEnd_ < INT32_MAX && !isThere)
+      addAtom('cslg', [&] { made_.append(otherFields, '\0') += bytesOf(displayEnd_); });
   }
 
   void addTimes(OSType type, std::string_view fields, std::string_view contents) {
@@ -235,10 +245,11 @@ class Conversion {
     if (moreOfFirst_ > 0) edits.open = OpenEdit{.longerFirst = static_cast<TimeValue64>(moreOfFirst_)};
     if (edits.open) openEdits_->tracks[id] = *edits.open;
     if (hasPictures && fillsTime_ && header.flags & enabled) openEdits_->fillingTrack = id;
+    displayEnd_ = hasPictures ? static_cast<std::uint64_t>(edits.displayEnd()) : 0;
     trackDuration_ = edits.duration();
     mediaScale_ = edits.mediaScale();
     addAtoms(contents, depth + 1);
-    moreOfFirst_ = moreOfLast_ = 0;
+    moreOfFirst_ = moreOfLast_ = displayEnd_ = 0;
     if (const std::string list = edits.stored(); !list.empty())
       addAtom('edts', [&] { made_ += makeAtom('elst', list); });
   }
@@ -318,6 +329,7 @@ class Conversion {
   std::uint64_t end_ = 0;
   std::uint64_t trackDuration_ = 0, mediaScale_ = 0;  // of the track that is being converted
   std::uint64_t moreOfFirst_ = 0, moreOfLast_ = 0;    // how much longer its first and last picture are seen
+  std::uint64_t displayEnd_ = 0;                      // of its media; 0: its samples tell
   std::int64_t hiddenAfterFirst_ = 0;                 // samples
   bool fillsTime_ = false;                            // its pictures are seen as long as it lasts
   OSType handler_ = 0;

@@ -36,6 +36,7 @@ TimeValue64 decodeDuration(std::string_view track, std::uint64_t mediaScale) {
 struct ShownTimes {
   std::int64_t start = INT64_MAX;  // of the one that is shown first
   std::int64_t last = 0, end = 0;  // when the one that is shown last begins and ends
+  std::int64_t longest = 0;        // duration of one
   // How many are decoded right after the first one and shown before it, and when another one follows it.
   std::int64_t beforeFirst = 0;
   std::int64_t afterFirst = INT64_MAX;
@@ -64,6 +65,7 @@ ShownTimes shownTimes(std::string_view track, std::uint64_t mediaScale, TimeValu
         return shown;
       }
       shown.start = std::min(shown.start, time + offset);
+      shown.longest = std::max(shown.longest, duration);
       std::int64_t done = number == 0 ? 1 : 0;  // of these samples: the first one, and those that stay hidden
       if (number + done == shown.beforeFirst + 1) {
         const std::int64_t hidden =
@@ -176,6 +178,7 @@ TrackEdits::TrackEdits(std::string_view track, const MovieScale& scale) : movieS
   header.time();
   header.time();
   mediaScale_ = std::max(header.fields.next(), 1u);
+  const auto stated = static_cast<TimeValue64>(std::min<std::uint64_t>(header.duration(), INT32_MAX));
   firstShown_ = firstOffset(track);
   mediaEnd_ = decodeDuration(track, mediaScale_);
   const bool hasSamples = mediaEnd_ > 0;
@@ -183,6 +186,14 @@ TrackEdits::TrackEdits(std::string_view track, const MovieScale& scale) : movieS
   mediaEnd_ += std::clamp<TimeValue64>(shown.start, 0, firstShown_);
   // A first picture that lasts long is decoded for longer than it is shown.
   if (!scale.hasFragments() && mediaEnd_ <= shown.last) mediaEnd_ = shown.end;
+  // Samples that are shown in another order do not tell how long the last one stays, but the file does.
+  const bool isReordered =
+      hasSamples && !scale.hasFragments() && !contentsOf(sampleTables(track), 'ctts').empty();
+  if (isReordered) {
+    const TimeValue64 statedEnd = std::min(shown.start, firstShown_) + stated;
+    if (statedEnd <= shown.last + shown.longest) mediaEnd_ = std::max(mediaEnd_, statedEnd);
+    displayEnd_ = std::max(shown.end, mediaEnd_);
+  }
 
   if (playsNothing(track)) return;
 
@@ -275,6 +286,7 @@ std::uint64_t TrackEdits::firstFromStart() {
   edits_.erase(edits_.begin(), part);
   mediaEnd_ += static_cast<TimeValue64>(more);
   lastShown_ += static_cast<TimeValue64>(more);
+  if (displayEnd_ > 0) displayEnd_ += static_cast<TimeValue64>(more);
   return more;
 }
 
@@ -294,6 +306,7 @@ std::uint64_t TrackEdits::lastUntil(std::uint64_t end) {
   // Pictures that were cut away do not come back.
   if (playedEnd() <= lastShown_) return 0;
   last.duration += wait;
+  if (displayEnd_ > 0) displayEnd_ = std::max(displayEnd_, playedEnd());
   return static_cast<std::uint64_t>(std::max<TimeValue64>(playedEnd() - mediaEnd_, 0));
 }
 

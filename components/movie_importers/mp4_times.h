@@ -60,6 +60,9 @@ class TrackEdits {
   // In most films the sound ends later than the pictures, and subtitles, chapters or a time code can last longer
   // still. The last picture stays until then; answers how much longer its sample has to last in the media.
   std::uint64_t lastUntil(std::uint64_t end);
+  // When the last picture ends in the media, where pictures are shown in another order than they are decoded in: the
+  // samples do not tell how long it stays. 0 for others.
+  TimeValue64 displayEnd() const { return displayEnd_; }
   // The last edit of a track that has no samples yet may go on for as long as some come.
   std::optional<OpenEdit> open;
   // Of the media. Where such a track counts so finely that only minutes would fit, it gets a coarser one.
@@ -79,6 +82,7 @@ class TrackEdits {
   TimeValue64 firstShown_ = 0, mediaEnd_ = 0;
   TimeValue64 nextShown_ = 0;  // when another picture follows the one that is decoded first
   TimeValue64 lastShown_ = 0;  // when the last one appears
+  TimeValue64 displayEnd_ = 0;
   std::int64_t hiddenAfterFirst_ = 0;
   std::uint64_t mediaScale_ = 1, movieScale_ = 1;
   std::uint64_t toMovie(TimeValue64 mediaTime) const;

@@ -954,6 +954,11 @@ TEST_F(FilmsFromElsewhere, ShowTheirLastPictureUntilTheyEnd) {
       {"1.2", "-c:v libx264 -bf 3", "film.mp4", 2},
       {"1.9", "-vf \"select='not(mod(n,3))+not(mod(n,5))'\" -fps_mode vfr -c:v libx264 -bf 3", "film.mp4", 2},
       {"1.8", "-vf \"select='not(mod(n,3))+not(mod(n,5))'\" -fps_mode vfr -c:v libx264 -bf 3", "film.mp4", 2},
+      // The last ones follow more slowly, as in the dark.
+      {"4",
+       "-vf \"settb=1/600,setpts='12*N+if(gt(N,97),12*(N-97))'\" -fps_mode passthrough -enc_time_base 1:600 "
+       "-c:v libx264 -bf 3",
+       "film.mp4", 2.06},
       {"0.04", "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le", "film.mov", 2},
       {"1.96", "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le -movflags frag_keyframe+empty_moov", "film.mov",
        2},
@@ -974,10 +979,16 @@ TEST_F(FilmsFromElsewhere, ShowTheirLastPictureUntilTheyEnd) {
     const Track track = GetMovieIndTrack(film.movie, 1);
     const TimeScale scale = GetMovieTimeScale(film.movie);
     EXPECT_NEAR(static_cast<double>(GetTrackDuration(track)) / scale, seconds, 0.002);
-    // All that is played is there, and can be copied.
-    TimeValue mediaStart = 0, mediaLength = 0;
-    GetTrackEditInfo(track, GetTrackEditCount(track), nullptr, nullptr, &mediaStart, &mediaLength, nullptr);
-    EXPECT_LE(mediaStart + mediaLength, GetMediaDisplayEndTime(GetTrackMedia(track)));
+    // All that is played is there, also in a copy.
+    const Movie copy = NewMovie(0);
+    SetMovieTimeScale(copy, scale);
+    EXPECT_EQ(InsertMovieSegment(film.movie, copy, 0, GetMovieDuration(film.movie), 0), noErr);
+    for (const Track each : {track, GetMovieIndTrack(copy, 1)}) {
+      TimeValue mediaStart = 0, mediaLength = 0;
+      GetTrackEditInfo(each, GetTrackEditCount(each), nullptr, nullptr, &mediaStart, &mediaLength, nullptr);
+      EXPECT_LE(mediaStart + mediaLength, GetMediaDisplayEndTime(GetTrackMedia(each)));
+    }
+    DisposeMovie(copy);
     if (std::string_view(name) != "film.mov") continue;
     const Rect bounds{0, 0, 48, 64};
     GWorldPtr world = nullptr;
