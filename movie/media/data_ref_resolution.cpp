@@ -89,6 +89,9 @@ class Search {
 
  private:
   static constexpr std::uint32_t dontMountVolumes = 0x2000;
+  static constexpr std::uint32_t onlyThere =
+      newMovieDontResolveDataRefs | newMovieDontAskUnresolvedDataRefs | dontMountVolumes;
+
   std::vector<Reference> references() {
     std::vector<Reference> all;
     for (std::int32_t i = 0; !found_.error && i < (*movie_)->trackCount; ++i) {
@@ -201,8 +204,6 @@ class Search {
 
   // Lets the reference name the data where it is now. What nobody plays is not looked for, nor is anybody asked.
   OSErr find(Reference& reference, bool* changed) {
-    constexpr std::uint32_t onlyThere =
-        newMovieDontResolveDataRefs | newMovieDontAskUnresolvedDataRefs | dontMountVolumes;
     OSErr error = noErr;
     if (reference.isAlias()) {
       const Handle from = location_.type == 'alis' ? location_.dataRef : nullptr;
@@ -239,9 +240,19 @@ class Search {
     return {reference.type, std::string(bytesIn(reference.dataRef))};
   }
 
+  // What is missing can have the name of the clip that took its place, and that another track plays.
+  bool isWhereItWas(const Reference& reference) const {
+    const OwnedHandle alias(copyOf(reference.dataRef));
+    const Handle from = location_.type == 'alis' ? location_.dataRef : nullptr;
+    return reference.isAlias() && Handle{alias} &&
+           DKResolveAlias_priv(alias, from, aliasFlags_ | onlyThere, nullptr, reference.media,
+                               reference.index) == noErr &&
+           likenessOfFile(reference.handler(), reference.index, alias) == Likeness::same;
+  }
+
   void takeWhatIsKnown(Reference& reference) {
     const auto known = known_.find(nameOf(reference));
-    if (known == known_.end()) return;
+    if (known == known_.end() || (known->second.isUnresolved && isWhereItWas(reference))) return;
     put(reference, known->second.reference, known->second.isUnresolved);
     reference.read();
   }

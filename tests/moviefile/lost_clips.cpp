@@ -485,6 +485,26 @@ TEST_F(LostClips, ArePlayedBesideWhatTheyWereWhenTheyAreInsertedAgain) {
   EXPECT_EQ(playsThere(), "0 a dog barks at the postman again" + lost);
 }
 
+TEST_F(LostClips, DoNotHideThoseInTheirPlaceThatAnotherTrackPlays) {
+  const std::string clip = "disk/card/clip.mov";
+  makeFilm(clip, dog);
+  makeFilm("disk/card/more.mov", beat);
+  makeProject({"disk/card/more.mov", clip});
+  Movie project = open("home/project/film.mov");
+  renderAnew(clip, cat);
+  saveNew(project);
+  project = open("home/project/film.mov");
+  Movie film = open(clip);
+  Track from = GetMovieIndTrack(film, 1), added = nullptr;
+  EXPECT_EQ(AddEmptyTrackToMovie(from, project, nullptr, 0, &added), noErr);
+  EXPECT_EQ(InsertTrackSegment(from, added, 0, GetTrackDuration(from), 0), noErr);
+  DisposeMovie(film);
+  const std::string before = toldBy(project);
+  EXPECT_TRUE(before.ends_with(" some cat sleeps and sleeps on and on, for days")) << before;
+  saveNew(project);
+  EXPECT_EQ(plays(), before);
+}
+
 TEST_F(LostClips, AreToldFromThoseInTheirPlaceAlsoWhenBothAreGoneFromTheFile) {
   const std::string clip = "disk/card/clip.mov";
   Movie project = NewMovie(0), made = NewMovie(0);
