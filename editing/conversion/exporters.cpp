@@ -1,7 +1,5 @@
 #include "editing/conversion/exporters.h"
 
-#include <algorithm>
-
 #include "foundation/movies_error.h"
 #include "foundation/resource_file.h"
 #include "host/handle_contents.h"
@@ -37,24 +35,12 @@ std::uint32_t exporterFlags(ComponentInstance exporter) {
   return description.flags;
 }
 
-// The type of media that the exporter is for; 0: for all.
-static OSType mediaTypeFor(ComponentInstance exporter) {
+// Whether the exporter is for one type of media, and the movie has no such track.
+static bool isForOtherMovies(ComponentInstance exporter, Movie movie) {
   ComponentDescription description{};
   GetComponentInfo(exporter, &description, nullptr);
-  return description.manufacturer;
-}
-static bool isForOtherMovies(ComponentInstance exporter, Movie movie) {
-  const OSType taken = mediaTypeFor(exporter);
+  const OSType taken = description.manufacturer;
   return taken != 0 && !GetMovieIndTrackType_priv(movie, 1, taken, matchesMediaType);
-}
-
-bool losesTrack(ComponentInstance exporter, Movie movie) {
-  const OSType taken = mediaTypeFor(exporter);
-  return std::any_of((*movie)->tracks, (*movie)->tracks + (*movie)->trackCount, [&](Track track) {
-    const TrackType& record = **track;
-    return record.stateFlags & trackWasSwitchedOff && record.alternateGroup == 0 &&
-           (taken == 0 || (*record.media)->mediaType == taken);
-  });
 }
 
 bool ExporterSearch::next(OwnedInstance* exporter) {

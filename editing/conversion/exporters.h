@@ -18,10 +18,6 @@ void tellExporter(ComponentInstance exporter, Movie movie, Track onlyTrack);
 
 std::uint32_t exporterFlags(ComponentInstance exporter);
 
-// Whether the library has switched off a track that the exporter would take, since its data were not to be had. An exporter
-// knows nothing of it, and nobody would miss that before the movie is gone.
-bool losesTrack(ComponentInstance exporter, Movie movie);
-
 // Goes through the exporters of a description that can export the movie, or its only track.
 class ExporterSearch {
  public:

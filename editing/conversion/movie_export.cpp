@@ -138,7 +138,6 @@ class Run {
 
   OSErr runExporter() {
     const ComponentInstance exporter = request_.exporter;
-    if (!request_.onlyTrack && losesTrack(exporter, request_.movie)) return unresolvedDataRef;
     OSErr error = create();
     if (error != noErr) return error;
     tellExporter(exporter, request_.movie, request_.onlyTrack);

@@ -167,39 +167,6 @@ TEST_F(MovieFormats, SoundThatIsMissingDoesNotBecomeSilence) {
   DisposeMovie(movie);
 }
 
-TEST_F(MovieFormats, SoundOfAClipThatIsGoneIsMissedByExporters) {
-  const Movie project = NewMovie(0);
-  for (const char* name : {"voice.wav", "song.wav"}) {
-    const Movie sound = NewMovie(0);
-    addSoundTrack(sound, 44100, 1, 44100, tone(441, 44100));
-    ASSERT_EQ(ConvertMovieToDataRef(sound, nullptr, refOf(name), 'alis', 'WAVE', 0, conversionReplacesFile,
-                                    nullptr),
-              noErr);
-    DisposeMovie(sound);
-    const MovieIn clip(name);
-    ASSERT_TRUE(clip.movie);
-    SetMovieSelection(project, 0, 0);
-    AddMovieSelection(project, clip.movie);
-  }
-  ASSERT_EQ(GetMovieTrackCount(project), 2);
-  ASSERT_EQ(ConvertMovieToDataRef(project, nullptr, refOf("project.mov"), 'alis', 'MooV', 0,
-                                  conversionReplacesFile, exportAsReferenceMovie),
-            noErr);
-  DisposeMovie(project);
-
-  std::filesystem::remove(pathOf("song.wav"));
-  const MovieIn film("project.mov");
-  ASSERT_TRUE(film.movie);
-  const auto exportSound = [&] {
-    return ConvertMovieToDataRef(film.movie, nullptr, refOf("all.wav"), 'alis', 'WAVE', 0,
-                                 conversionReplacesFile, nullptr);
-  };
-  EXPECT_EQ(exportSound(), unresolvedDataRef);
-  const Track first = GetMovieIndTrack(film.movie, 1);
-  DisposeMovieTrack(GetTrackEnabled(first) ? GetMovieIndTrack(film.movie, 2) : first);
-  EXPECT_EQ(exportSound(), noErr);
-}
-
 TEST_F(MovieFormats, WaveSettingsAreKeptAndHavePresets) {
   const OwnedInstance exporter(OpenDefaultComponent('spit', 'WAVE'));
   OwnedHandle settings, preset, now;
