@@ -1,10 +1,11 @@
 // Shows the texts of a subtitle file (SRT, in UTF-8) below the pictures of a movie: subtitle FILE TEXTS.srt NEW_FILE
 #include <kinemo/easy.h>
+#include <strings.h>
 
 #include <algorithm>
 #include <cstdio>
 #include <fstream>
-#include <regex>
+#include <initializer_list>
 #include <stdexcept>
 #include <string>
 
@@ -18,9 +19,23 @@ bool readLine(std::istream& file, std::string* line) {
 }
 
 // Texts have marks for their look, as in "<i>Hello</i>" and "{\an8}", which nobody shall read.
-std::string withoutMarks(const std::string& text) {
-  static const std::regex marks(R"(</?(b|i|u|s|font)( [^>]*)?>|\{\\[^}]*\})", std::regex::icase);
-  return std::regex_replace(text, marks, "");
+bool isMark(std::string mark) {
+  if (mark.starts_with("{")) return mark.starts_with("{\\");
+  mark = mark.substr(mark.starts_with("</") ? 2 : 1);
+  mark.resize(mark.find_first_of(" >"));
+  return std::ranges::any_of(std::initializer_list<const char*>{"b", "i", "u", "s", "font"},
+                             [&](const char* name) { return strcasecmp(mark.c_str(), name) == 0; });
+}
+std::string withoutMarks(std::string text) {
+  for (std::size_t start = 0; (start = text.find_first_of("<{", start)) != std::string::npos;) {
+    const std::size_t end = text.find(text[start] == '<' ? '>' : '}', start);
+    if (end != std::string::npos && isMark(text.substr(start, end + 1 - start))) {
+      text.erase(start, end + 1 - start);
+    } else {
+      ++start;
+    }
+  }
+  return text;
 }
 
 // Below the pictures, in the movie's own time.
