@@ -7,6 +7,7 @@
 #include <cstring>
 #include <functional>
 
+#include "host/big.h"
 #include "host/clock.h"
 #include "host/grevel.h"
 #include "host/testing/clock.h"
@@ -935,6 +936,13 @@ TEST_F(FilmsFromElsewhere, ShowWhatIsWholeWhereTheyWereCut) {
   }
 }
 
+// In seconds, as the film's own header has it.
+static double statedLength(const std::string& film) {
+  Big<std::uint32_t> scaleAndDuration[2];
+  std::memcpy(scaleAndDuration, film.data() + film.find("mvhd") + 16, sizeof scaleAndDuration);
+  return static_cast<double>(scaleAndDuration[1]) / scaleAndDuration[0];
+}
+
 // Whoever cuts a clip out of a film gets subtitles or chapters that last longer than its pictures and sound.
 TEST_F(FilmsFromElsewhere, ShowTheirLastPictureUntilTheyEnd) {
   if (!hasFFmpeg()) GTEST_SKIP();
@@ -954,11 +962,11 @@ TEST_F(FilmsFromElsewhere, ShowTheirLastPictureUntilTheyEnd) {
       {"1.2", "-c:v libx264 -bf 3", "film.mp4", 2},
       {"1.9", "-vf \"select='not(mod(n,3))+not(mod(n,5))'\" -fps_mode vfr -c:v libx264 -bf 3", "film.mp4", 2},
       {"1.8", "-vf \"select='not(mod(n,3))+not(mod(n,5))'\" -fps_mode vfr -c:v libx264 -bf 3", "film.mp4", 2},
-      // The last ones follow more slowly, as in the dark.
+      // The last ones follow more slowly, as in the dark. Makers differ in how long the very last one stays.
       {"4",
        "-vf \"settb=1/600,setpts='12*N+if(gt(N,97),12*(N-97))'\" -fps_mode passthrough -enc_time_base 1:600 "
        "-c:v libx264 -bf 3",
-       "film.mp4", 2.06},
+       "film.mp4", 0},
       {"0.04", "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le", "film.mov", 2},
       {"1.96", "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le -movflags frag_keyframe+empty_moov", "film.mov",
        2},
@@ -978,7 +986,8 @@ TEST_F(FilmsFromElsewhere, ShowTheirLastPictureUntilTheyEnd) {
     ASSERT_TRUE(film.movie);
     const Track track = GetMovieIndTrack(film.movie, 1);
     const TimeScale scale = GetMovieTimeScale(film.movie);
-    EXPECT_NEAR(static_cast<double>(GetTrackDuration(track)) / scale, seconds, 0.002);
+    EXPECT_NEAR(static_cast<double>(GetTrackDuration(track)) / scale,
+                seconds > 0 ? seconds : statedLength(read(name)), 0.002);
     // All that is played is there, also in a copy.
     const Movie copy = NewMovie(0);
     SetMovieTimeScale(copy, scale);
