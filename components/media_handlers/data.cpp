@@ -73,12 +73,16 @@ OSErr MediaData::getCurrent(std::int16_t index, Handle* copy, OSType* type, std:
   if (error) return error;
   if (type) *type = ownType;
   const Place& found = *place(index);
-  bool changed = false;
-  // Whoever puts a broken file aside brings the clip back to its old place.
-  if (copy && *copy && canMove(ownType) && ComponentInstance{found.handler} &&
-      !(found.attributes & dataRefWasNotResolved) && !(isFile(*copy, ownType) && hasLostClip(index))) {
-    DataHResolveDataRef(found.handler, *copy, &changed, true);
+  if (!copy || !*copy || !canMove(ownType) || !ComponentInstance{found.handler} ||
+      found.attributes & dataRefWasNotResolved)
+    return noErr;
+  if (isFile(*copy, ownType)) {
+    // Whoever puts a broken file aside brings the clip back to its old place.
+    lookForClip(index);
+    if (hasLostClip(index)) return noErr;
   }
+  bool changed = false;
+  DataHResolveDataRef(found.handler, *copy, &changed, true);
   return noErr;
 }
 
@@ -237,28 +241,28 @@ std::int64_t MediaData::storedPlace(std::int16_t index, std::int64_t offset) con
   return next == copies.begin() ? offset : next[-1].place + (offset - next[-1].start);
 }
 
-bool MediaData::hasLostClip(std::int16_t index, bool looksForIt) {
+bool MediaData::hasLostClip(std::int16_t index) {
   Place* const found = place(index);
-  if (!found || !ComponentInstance{found->handler} || found->marks.isWhole(found->handler)) return false;
-  if (!looksForIt) return true;
+  return found && ComponentInstance{found->handler} && !found->marks.isWhole(found->handler);
+}
+void MediaData::lookForClip(std::int16_t index) {
+  if (!hasLostClip(index)) return;
+  Place& found = *place(index);
   OwnedHandle dataRef;
   OSType type = 0;
   OwnedInstance file;
   bool isOpen = true;
   std::int64_t size = 0;
   if (get(index, dataRef.out(), &type, nullptr) != noErr || !isFile(dataRef, type) ||
-      DataHCompareDataRef(found->handler, dataRef, &isOpen) != noErr || isOpen ||
+      DataHCompareDataRef(found.handler, dataRef, &isOpen) != noErr || isOpen ||
       openFound(dataRef, type, file.out()) != noErr || getFinalDataSize(file, &size) != noErr ||
-      size < found->marks.end() || found->marks.compareWith(file) != Likeness::same)
-    return true;
-  found->handler = std::move(file);
-  found->isRead = false;
-  found->marks.lookAgain();
-  return false;
+      size < found.marks.end() || found.marks.compareWith(file) != Likeness::same)
+    return;
+  found.handler = std::move(file);
+  found.isRead = false;
+  found.marks.lookAgain();
 }
-bool MediaData::isOther(std::int16_t index, bool looksForIt) {
-  return hasLostClip(index, looksForIt) && place(index)->marks.isOther();
-}
+bool MediaData::isOther(std::int16_t index) { return hasLostClip(index) && place(index)->marks.isOther(); }
 bool MediaData::isCutShort(std::int16_t index) {
   return hasLostClip(index) && place(index)->marks.isCutShort();
 }
@@ -274,11 +278,11 @@ ClipMarks* MediaData::marks(std::int16_t index) {
   return found ? &found->marks : nullptr;
 }
 
-bool MediaData::isMissing(std::int16_t index, bool looksForIt) {
+bool MediaData::isMissing(std::int16_t index) {
   Place* const found = place(index);
   if (!found) return false;
   const bool wasMissing = found->isMissing;
-  found->isMissing = found->attributes & dataRefWasNotResolved || isOther(index, looksForIt);
+  found->isMissing = found->attributes & dataRefWasNotResolved || isOther(index);
   if (wasMissing && !found->isMissing) ++timesGrown_;
   return found->isMissing;
 }
@@ -425,7 +429,7 @@ OSErr MediaData::append(std::int16_t index, const void* bytes, std::uint32_t siz
 }
 
 OSErr MediaData::readableHandler(std::int16_t index, ComponentInstance* instance) {
-  hasLostClip(index);  // which opens it where it has come back
+  lookForClip(index);
   OSErr error = usableHandler(index, instance);
   if (error) return error;
   Place& found = *place(index);
@@ -467,15 +471,20 @@ OSErr MediaData::availability(std::int16_t index, std::int64_t offset, std::int6
   return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
 }
 
-int MediaData::timesGrown() {
-  std::int16_t next = 0;
-  for (const std::int16_t index : upTo(count())) {
-    if (place(index)->isMissing && (next == 0 || (next <= lookedFor_ && index > lookedFor_))) next = index;
+std::int16_t MediaData::nextMissing() const {
+  for (const std::int16_t step : upTo(count())) {
+    const auto index = static_cast<std::int16_t>((lookedFor_ + step - 1) % count() + 1);
+    if (place(index)->isMissing) return index;
   }
-  lookedFor_ = next;
+  return 0;
+}
+
+int MediaData::timesGrown() {
+  lookedFor_ = nextMissing();
+  if (lookedFor_ != 0) lookForClip(lookedFor_);
   for (const std::int16_t index : upTo(count())) {
     Place& each = *place(index);
-    if (each.isMissing) isMissing(index, index == next);  // which counts it when it is back
+    if (each.isMissing) isMissing(index);  // which counts it when it is back
     ComponentInstance instance;
     std::int64_t size = 0;
     if (each.missedAt < 0 || readableHandler(index, &instance) != noErr ||

@@ -65,12 +65,14 @@ class MediaData {
   std::int64_t storedPlace(std::int16_t index, std::int64_t offset) const;
 
   // Whether another clip lies there now, of which nothing is read: see kinemo/own_plug_ins/clip_marks.h.
-  bool isOther(std::int16_t index, bool looksForIt = true);
+  bool isOther(std::int16_t index);
   // Whether the file ends before the last sample.
   bool isCutShort(std::int16_t index);
-  // The one answer to whether the film's data is there: it was found, and is still the same. Who asks for each picture
-  // doesn't look whether the clip came back as a new file, which takes a while where many are missing.
-  bool isMissing(std::int16_t index, bool looksForIt = true);
+  // The one answer to whether the film's data is there: it was found, and is still the same.
+  bool isMissing(std::int16_t index);
+  // Before these questions: where the clip came back to its place as a new file, that is read from now on. This takes a while
+  // where many are missing, so nobody does it for each picture.
+  void lookForClip(std::int16_t index);
   // Whether any was missing when it was asked last. Looks into no file.
   bool wasAnyMissing() const;
   Likeness compareWithFile(std::int16_t index, Handle alias) const;
@@ -129,9 +131,10 @@ class MediaData {
   [[nodiscard]] OSErr readableHandler(std::int16_t index, ComponentInstance* instance);
   [[nodiscard]] OSErr openFound(Handle dataRef, OSType type, ComponentInstance* instance) const;
   [[nodiscard]] OSErr open(Handle dataRef, OSType type, ComponentInstance* instance) const;
-  // Whether the file has another clip by now, or ends before the last sample, and the clip didn't come back to its place as
-  // a new file: that would be read from now on.
-  bool hasLostClip(std::int16_t index, bool looksForIt = true);
+  // Whether the file has another clip by now, or ends before the last sample.
+  bool hasLostClip(std::int16_t index);
+  // The one behind that which was looked for last; 0: none is.
+  std::int16_t nextMissing() const;
   // Another handler: nothing is known of its data.
   static void serve(Place& place, ComponentInstance instance);
   // NULL for a place that there is not. 0 counts as the first.

@@ -89,6 +89,7 @@ OSErr setPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Wor
 OSErr getPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Word second) {
   const auto index = static_cast<std::int16_t>(value);
   if (!second) return paramErr;
+  if (what == mediaDataIsOther || what == mediaDataIsCutShort) handler->data().lookForClip(index);
   if (what == mediaDataCopies) {
     *second.to<Handle*>() = handler->data().copies(index);
   } else if (what == mediaDataIsRefused) {

@@ -32,9 +32,8 @@ MediaStretch stretchAround(MediaHandler* handler, TimeValue64 mediaTime) {
   Samples& samples = handler->samples();
   const std::vector<Clip>& clips = samples.clips();
   const std::size_t clip = clipOf(clips, sampleNear(samples, mediaTime));
-  const auto isAlike = [&, isMissing =
-                               handler->data().isMissing(clips[clip].dataRef, false)](std::size_t other) {
-    return handler->data().isMissing(clips[other].dataRef, false) == isMissing;
+  const auto isAlike = [&, isMissing = handler->data().isMissing(clips[clip].dataRef)](std::size_t other) {
+    return handler->data().isMissing(clips[other].dataRef) == isMissing;
   };
   std::size_t first = clip, end = clip + 1;
   while (first > 0 && isAlike(first - 1)) --first;
@@ -105,7 +104,10 @@ std::vector<bool> playedData(MediaHandler* handler) {
 
 FoundData findPlayedData(MediaHandler* handler) {
   std::vector<bool> missing;
-  for (const std::int16_t i : upTo(handler->data().count())) missing.push_back(handler->data().isMissing(i));
+  for (const std::int16_t i : upTo(handler->data().count())) {
+    handler->data().lookForClip(i);
+    missing.push_back(handler->data().isMissing(i));
+  }
   if (std::ranges::find(missing, true) == missing.end()) return FoundData::all;
   const std::vector<bool> played = playedData(handler);
   bool isAnyThere = false, isAnyMissing = false;
@@ -117,7 +119,7 @@ FoundData findPlayedData(MediaHandler* handler) {
 
 bool lacksDataOf(MediaHandler* handler, std::int64_t sampleNum) {
   const std::vector<Clip>& clips = handler->samples().clips();
-  return handler->data().isMissing(clips[clipOf(clips, sampleNum)].dataRef, false);
+  return handler->data().isMissing(clips[clipOf(clips, sampleNum)].dataRef);
 }
 
 constinit const Operations playedDataOperations = playedDataCalls;
