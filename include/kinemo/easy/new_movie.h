@@ -135,8 +135,8 @@ class NewMovie {
   ~NewMovie() {
     if (!storage_) return;
     // A film that went meanwhile has taken the last error with it, but not the first one.
-    lacksRoom_ = lacksRoom_ || GetMoviesError() == dskFulErr || GetMoviesStickyError() == dskFulErr;
-    const bool stays = lacksRoom_ && place_.hasSamplesOf(movie_);
+    const bool lacksRoom = lacksRoom_ || GetMoviesError() == dskFulErr || GetMoviesStickyError() == dskFulErr;
+    const bool stays = lacksRoom && place_.hasSamplesOf(movie_);
     if (stays) AddMovieToStorage(movie_, storage_);
     CloseMovieStorage(storage_);
     if (stays) place_.keep();
