@@ -38,11 +38,20 @@ std::string withoutMarks(std::string text) {
   return text;
 }
 
-// Below the pictures, in the movie's own time.
-Track newTextTrack(Movie movie, const easy::Memory& memory, const std::string& path) {
-  constexpr int height = 60, leastWidth = 320;  // for films that only sound
+// Films are shown as large as the screen allows, so letters in a large one must be large too.
+int fontSizeFor(Movie movie) {
   Rect box;
   GetMovieBox(movie, &box);
+  constexpr int least = 18, linesInPicture = 20;
+  return std::max(std::min(box.right - box.left, box.bottom - box.top) / linesInPicture, least);
+}
+
+// Below the pictures, in the movie's own time.
+Track newTextTrack(Movie movie, int fontSize, const easy::Memory& memory, const std::string& path) {
+  constexpr int leastWidth = 320;  // for films that only sound
+  Rect box;
+  GetMovieBox(movie, &box);
+  const int height = 4 * fontSize;  // for three lines
   const Track track = easy::newTrack(movie, 'text', std::max(box.right - box.left, leastWidth), height,
                                      GetMovieTimeScale(movie), path, &memory);
   MatrixRecord place;
@@ -53,7 +62,7 @@ Track newTextTrack(Movie movie, const easy::Memory& memory, const std::string& p
 }
 
 // Until the film ends: behind its last picture there would be none.
-void addTexts(Track track, const std::string& path) {
+void addTexts(Track track, int fontSize, const std::string& path) {
   const Movie movie = GetTrackMovie(track);
   const TimeValue filmEnd = GetMovieDuration(movie);
   const TimeScale scale = GetMovieTimeScale(movie);
@@ -61,7 +70,7 @@ void addTexts(Track track, const std::string& path) {
   if (!file) throw easy::Error{fnfErr, path};
   TextDescription look{};
   look.alignment = alignTextCenter;
-  look.fontSize = 18;
+  look.fontSize = static_cast<std::int16_t>(fontSize);
   look.color = RGBColor{0xFFFF, 0xFFFF, 0xFFFF};
   TimeValue end = 0;
   const auto addUntil = [&](double seconds, const std::string& text) {
@@ -95,7 +104,8 @@ int main(int count, char** arguments) {
   return easy::run([&] {
     const easy::Memory memory;
     const easy::Film movie = easy::open(arguments[1]);
-    addTexts(newTextTrack(movie, memory, arguments[1]), arguments[2]);
+    const int fontSize = fontSizeFor(movie);
+    addTexts(newTextTrack(movie, fontSize, memory, arguments[1]), fontSize, arguments[2]);
     easy::save(movie, arguments[3]);
   });
 }
