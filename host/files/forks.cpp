@@ -1,5 +1,6 @@
 // Open data forks.
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
@@ -198,6 +199,13 @@ OSErr sizeOf(const DataFork& fork, std::int64_t* size) {
   return noErr;
 }
 
+// As the user has set it for his programs. One that goes on behind that is ended.
+std::int64_t longestFile() {
+  struct rlimit limit;
+  const bool isLimited = getrlimit(RLIMIT_FSIZE, &limit) == 0 && limit.rlim_cur < rlim_t{INT64_MAX};
+  return isLimited ? static_cast<std::int64_t>(limit.rlim_cur) : INT64_MAX;
+}
+
 // The place in the file that a mode and an offset name. The caller holds the fork's lock.
 OSErr placeIn(const DataFork& fork, std::uint16_t mode, std::int64_t offset, std::int64_t* place) {
   std::int64_t origin = 0;
@@ -333,6 +341,7 @@ OSErr FSReserveForkRoom(std::int16_t reference, std::int64_t offset, std::int64_
   if (!fork->writable) return permErr;
   std::int64_t end = 0;
   if (offset < 0 || size <= 0 || __builtin_add_overflow(offset, size, &end)) return paramErr;
+  if (end > longestFile()) return dskFulErr;
   const Lock lock(fork->mutex);
   // What is there already is not asked for again: that takes longer than writing a sample.
   const bool goesOn = offset >= fork->roomStart && offset <= fork->roomEnd;

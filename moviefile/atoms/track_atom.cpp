@@ -244,6 +244,8 @@ OSErr GetTrackReferenceAtom(PublicMovieReadState* state, Word track) {
   return error;
 }
 
+// Other players take an empty reference for one to a track that is missing. So only those are stored that keep the places
+// of others behind them: input maps, for example, name references by their place.
 OSErr PutTrackReferenceAtom_priv(PublicMovieWriteState* state, Handle references) {
   if (!references) return noErr;
   // Those that could not be read are still stored.
@@ -252,16 +254,32 @@ OSErr PutTrackReferenceAtom_priv(PublicMovieWriteState* state, Handle references
   if (const OSErr error = QRMemHandToHand(&copied)) return error;
   const OwnedHandle copy(copied);
   const Size end = QRMemGetHandleSize(copy);
-  for (Size place = 0; end - place >= Size{sizeof(TrackReferenceAtom)};) {
-    const auto atom = reinterpret_cast<TrackReferenceAtom*>(*copied + place);
-    const std::size_t size = atom->size;
-    if (size < sizeof *atom || size > static_cast<std::size_t>(end - place)) break;
-    const auto first = reinterpret_cast<Big<std::int32_t>*>(atom + 1);
-    for (auto id = first; id != first + (size - sizeof *atom) / sizeof *id; ++id) {
-      if (!mayBeStored && !PrivateGetMovieTrack_priv(state->movie, *id)) *id = 0;
+  char* stored = *copied;
+  Size place = 0;
+  while (end - place >= Size{sizeof(TrackReferenceAtom)}) {
+    TrackReferenceAtom atom;
+    std::memcpy(&atom, *copied + place, sizeof atom);
+    const std::size_t size = atom.size;
+    if (size < sizeof atom || size > static_cast<std::size_t>(end - place)) break;
+    const auto ids = reinterpret_cast<Big<std::int32_t>*>(*copied + place + sizeof atom);
+    std::size_t count = 0;
+    for (std::size_t i = 0; i < (size - sizeof atom) / sizeof *ids; ++i) {
+      if (!mayBeStored && !PrivateGetMovieTrack_priv(state->movie, ids[i])) ids[i] = 0;
+      if (ids[i] != 0) count = i + 1;
     }
     place += static_cast<Size>(size);
+    if (count == 0) continue;
+    const std::size_t idsSize = count * sizeof *ids;
+    atom.size = static_cast<std::uint32_t>(sizeof atom + idsSize);
+    std::memmove(stored + sizeof atom, ids, idsSize);
+    std::memcpy(stored, &atom, sizeof atom);
+    stored += sizeof atom + idsSize;
   }
+  // What is damaged stays as it is.
+  std::memmove(stored, *copied + place, static_cast<std::size_t>(end - place));
+  stored += end - place;
+  if (stored == *copied) return noErr;
+  QRMemSetHandleSize(copy, static_cast<Size>(stored - *copied));
   return PutHandleSizedAtom_priv(state, copy, 'tref');
 }
 

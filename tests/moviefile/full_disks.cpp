@@ -1,5 +1,6 @@
 // What was recorded until the disk was full is saved by the next call.
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 
@@ -14,12 +15,16 @@ TEST(FullDisks, HaveAllThatWasRecorded) {
     std::uint32_t flags = withoutResources;
     std::int16_t id = movieInDataForkResID;
     unsigned lacks = 0;
+    bool limitsFiles = false;  // as a user can, and as disks do that take none beyond 4 GB
   } cases[] = {
       {"small samples", 30, 0},
       {"large samples", 300'000, 0},
       {"a long movie", 10'000, 500'000},
       {"resources", 10'000, 500'000, 0, 128},
-      {"a disk that reserves nothing", 3'000, 0, withoutResources, movieInDataForkResID, cannotReserve}};
+      {"a disk that reserves nothing", 3'000, 0, withoutResources, movieInDataForkResID, cannotReserve},
+      {"a file that may not be longer", 3'000, 0, withoutResources, movieInDataForkResID, 0, true},
+      {"a long movie that may not be longer", 10'000, 500'000, withoutResources, movieInDataForkResID,
+       cannotReserve, true}};
   for (const auto& one : cases) {
     const auto recordUntilFull = [&] {
       EnterMovies();
@@ -34,7 +39,9 @@ TEST(FullDisks, HaveAllThatWasRecorded) {
         if (error == noErr) error = AddMovieResource(movie, fork, &id, nullptr);
       }
       limitDisk(one.lacks);
-      limitRoom(3 * static_cast<std::int64_t>(one.noteSize) + 1'200'000);
+      const std::int64_t room = 3 * static_cast<std::int64_t>(one.noteSize) + 1'200'000;
+      const rlimit length{static_cast<rlim_t>(room), RLIM_INFINITY};
+      one.limitsFiles ? void(setrlimit(RLIMIT_FSIZE, &length)) : limitRoom(room);
       for (char letter = 'a'; error == noErr; letter = letter == 'z' ? 'a' : static_cast<char>(letter + 1))
         error = record(movie, std::string(one.sampleSize, letter));
       const OSErr saved = one.noteSize > 0 ? UpdateMovieResource(movie, fork, id, nullptr)

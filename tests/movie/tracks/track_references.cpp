@@ -68,6 +68,23 @@ TEST(TrackReferences, OfOneTypeAreOneList) {
   DisposeMovie(again);
 }
 
+// Other players look for the track of number 0. The places of the other references stay: input maps tell them by these.
+TEST(TrackReferences, AreNotStoredToTracksThatAreGone) {
+  TestMovie movie;
+  Track track = movie.addTrack(), gone = movie.addTrack(), other = movie.addTrack();
+  for (Track referred : {gone, other, gone}) AddTrackReference(track, referred, 'ssrc', nullptr);
+  for (OSType type : {'chap', 'tmcd'}) AddTrackReference(track, gone, type, nullptr);
+  AddTrackReference(other, gone, 'sync', nullptr);
+  DisposeMovieTrack(gone);
+  const OwnedHandle stored(NewHandle(0));
+  ASSERT_EQ(PutMovieIntoHandle(movie, stored), noErr);
+  const std::string bytes = contentsOf(stored);
+  const std::size_t first = bytes.find("tref");
+  ASSERT_NE(first, bytes.npos);
+  EXPECT_EQ(bytes.substr(first - 4, 24), std::string("\0\0\0\x18tref\0\0\0\x10ssrc\0\0\0\0\0\0\0\3", 24));
+  EXPECT_EQ(bytes.find("tref", first + 1), bytes.npos);
+}
+
 TEST(TrackReferences, RefuseWhatIsNotThere) {
   TestMovie movie;
   Track track = movie.addTrack();
