@@ -156,19 +156,17 @@ OSErr DataFile::create(OSType creator, bool replace) {
   Place place;
   if (const OSErr error = DKFindPlace(alias_, &place.folder, &place.name); error != noErr) return error;
   FSRef file;
-  if (replace) {
-    if (openForReading() == paramErr) return paramErr;  // a pipe or a device stays
-    close();
-    OSErr error = FSMakeFSRefUnicode(&place.folder, place.name.length, place.name.unicode, 0, &file);
-    if (error == noErr) error = FSDeleteObject(&file);
-    if (error != noErr && error != fnfErr) return error;
-  }
+  if (replace && openForReading() == paramErr) return paramErr;  // a pipe or a device stays
+  OSErr error = FSMakeFSRefUnicode(&place.folder, place.name.length, place.name.unicode, 0, &file);
+  if (error == noErr) error = replace ? FSDeleteObject(&file) : FSDeleteLink(&file);  // it leads to no film
+  if (error != noErr && error != fnfErr) return error;
   FSCatalogInfo info{};
   info.filewell.creator = creator;
-  const OSErr error = FSCreateFileUnicode(&place.folder, place.name.length, place.name.unicode,
-                                          catalogFilewellInfo, &info, &file);
+  error = FSCreateFileUnicode(&place.folder, place.name.length, place.name.unicode, catalogFilewellInfo,
+                              &info, &file);
   if (error == dupFNErr) return noErr;
   if (error != noErr) return error;
+  close();  // that was another one
   found_.reset();
   return FSUpdateAlias(nullptr, &file, alias_, nullptr);
 }

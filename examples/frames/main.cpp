@@ -12,9 +12,16 @@
 
 namespace {
 
+// What lies there goes first: a link can lead to any file.
+std::ofstream makeFile(const std::string& path) {
+  std::error_code ignored;
+  std::filesystem::remove(path, ignored);
+  return std::ofstream(path, std::ios::binary);
+}
+
 void savePicture(VIPixelBufferRef image, const std::string& path) {
   const std::int32_t width = VIPixelBufferGetWidth(image), height = VIPixelBufferGetHeight(image);
-  std::ofstream file(path, std::ios::binary);
+  std::ofstream file = makeFile(path);
   file << "P6 " << width << ' ' << height << " 255\n";
   VIPixelBufferLockBaseAddress(image, 0);
   const auto* row = static_cast<const char*>(VIPixelBufferGetBaseAddress(image));
@@ -68,7 +75,7 @@ std::uint32_t saveSound(Movie movie, const std::string& path) {
   std::ofstream file;
   if (error == noErr && channels > 0) {
     constexpr std::uint32_t room = 4096, headerSize = 44;
-    file.open(path, std::ios::binary);
+    file = makeFile(path);
     file.seekp(headerSize);
     std::vector<char> samples(std::size_t{room} * frameSize);
     while (true) {

@@ -21,9 +21,9 @@ std::string withoutLinks(const std::string& path) {
 
 }  // namespace
 
-std::string sideFilePath(const std::string& path) {
-  const std::string file = withoutLinks(path);
-  return joinPath(joinPath(folderOfPath(file), sideFolderName), lastPart(file));
+std::string sideFilePath(const std::string& path) { return sideFileBeside(withoutLinks(path)); }
+std::string sideFileBeside(const std::string& path) {
+  return joinPath(joinPath(folderOfPath(path), sideFolderName), lastPart(path));
 }
 
 std::string fileOfSideFile(const std::string& sidePath) {

@@ -12,6 +12,8 @@ inline constexpr const char* sideFolderName = ".halden";
 
 // The side file of the file at this path, whether there is one or not. Of a link: that of what it leads to.
 std::string sideFilePath(const std::string& path);
+// That of the item itself, also where it is a link.
+std::string sideFileBeside(const std::string& path);
 
 // The file that a side file belongs to; empty for a path that is no side file's.
 std::string fileOfSideFile(const std::string& sidePath);

@@ -8,6 +8,14 @@
 OSErr FSMoveObjectUnicode(const FSRef* file, const FSRef* folder, std::size_t length, const UniChar* name,
                           FSRef* moved);
 
+// Finds what a new file takes the place of when it is saved under the name of an item: behind a link another film or
+// picture, as people keep them on other disks. An archive can bring links to any file of whoever unpacks it, so that all
+// else stays, and the link itself is replaced. paramErr when that leads to a folder, a pipe or a device. Only files that
+// FSReplaceData makes for their owner are replaced behind any link: they are the program's own.
+OSErr FSFindReplaced(FSRef* item, bool* isBehindLink);
+// Deletes the item only if it is a link.
+OSErr FSDeleteLink(const FSRef* item);
+
 // Lets a new file take the place of an old one, as FSExchangeObjects does. Where the volume can exchange no files the
 // old one goes at once; under its name there is always one of the two.
 OSErr FSReplaceObject(const FSRef* made, const FSRef* old);

@@ -53,11 +53,11 @@ OSErr DKFindPlace_priv(Handle alias, FSRef* folder, HFSUniStr255* name) {
   const OSErr error = KMFSResolveAliasUnicode(nullptr, alias, folder, name, nullptr);
   if (error != noErr) return error;
   FSRef item;
-  bool isLink = false;
+  bool isBehindLink = false;
   if (FSMakeFSRefUnicode(folder, name->length, name->unicode, 0, &item) != noErr) return noErr;
-  const OSErr resolved = FSResolveAliasFile(&item, true, nullptr, &isLink);
-  if (resolved != noErr) return resolved == permErr ? permErr : noErr;  // nobody knows what is behind it
-  const OSErr found = isLink ? FSGetCatalogInfo(&item, 0, nullptr, name, nullptr, folder) : OSErr{noErr};
+  if (const OSErr resolved = FSFindReplaced(&item, &isBehindLink)) return resolved;
+  const OSErr found =
+      isBehindLink ? FSGetCatalogInfo(&item, 0, nullptr, name, nullptr, folder) : OSErr{noErr};
   return found == noErr ? checkWritable(item) : found;
 }
 
@@ -69,16 +69,12 @@ OSErr NewFile::getItem(FSRef* item) const {
 
 OSErr NewFile::make(OSType creator, std::uint32_t flags) {
   FSRef item;
-  bool leadsNowhere = false, hasOpenResources = false;
+  bool hasOpenResources = false;
   if (getItem(&item) == noErr) {
+    if (const OSErr error = FSDeleteLink(&item)) return error;  // begin() has followed those to films
     hasOpenResources = areResourcesOpen(item);
-    FSRef target = item;
-    leadsNowhere = FSResolveAliasFile(&target, true, nullptr, nullptr) == fnfErr;
   }
   const bool replaces = flags & createMovieFileDeleteCurFile;
-  if (replaces && leadsNowhere) {
-    if (const OSErr error = FSDeleteObject(&item); error != noErr && error != fnfErr) return error;
-  }
   const OSErr error = createFile(folder_, name_, creator, nullptr);
   if (error == dupFNErr && replaces) return replace(creator, flags);
   if (error != noErr && error != dupFNErr) return error;

@@ -1,6 +1,7 @@
 #include "moviefile/files/replacing_file.h"
 
 #include "foundation/data_handlers.h"
+#include "host/aliases.h"
 #include "host/file_moves.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/errors.h"
@@ -43,9 +44,13 @@ class KnownTarget {
   bool isKnown_ = false;
 };
 
-bool findFile(Handle dataRef, OSType type, FSRef* file) {
+// A link is one here: what is replaced behind it the host knows.
+bool findItem(Handle dataRef, OSType type, FSRef* item) {
   OwnedInstance handler;
-  return openToRead(dataRef, type, &handler) == noErr && findFileOf(handler, file);
+  OwnedHandle alias;
+  return openToRead(dataRef, type, &handler) == noErr &&
+         DataHGetDataRefAsType(handler, 'alis', alias.out()) == noErr && alias &&
+         FSResolveAlias(nullptr, alias, item, nullptr) == noErr;
 }
 
 }  // namespace
@@ -66,7 +71,8 @@ OSErr ReplacingFile::beginAlsoNew(Handle target, OSType type) {
 OSErr ReplacingFile::findPlace(Handle target, OSType type) {
   if (!canDataHPerformSafeSave(handler_, &useExchange_)) return dupFNErr;
   const ComponentResult error = DataHUseTemporaryDataRef(handler_, useExchange_ ? 2 : 1);
-  if (error != noErr) return error == permErr ? permErr : dupFNErr;
+  if (error == permErr || error == paramErr) return static_cast<OSErr>(error);  // nobody may replace it
+  if (error != noErr) return dupFNErr;
   target_ = target;
   type_ = type;
   return static_cast<OSErr>(DataHGetDataRef(handler_, dataRef_.out()));
@@ -84,7 +90,7 @@ OSErr ReplacingFile::takePlace(Movie movie) {
   FSRef file, old;
   // The old one is not needed any more, and need not come out whole.
   const bool replacesFile =
-      useExchange_ && findFile(dataRef_, type_, &file) && findFile(target_, type_, &old);
+      useExchange_ && findItem(dataRef_, type_, &file) && findItem(target_, type_, &old);
   error = replacesFile ? FSReplaceObject(&file, &old) : takePlace();
   OwnedInstance made;
   if (error != noErr || !isOwn || openToRead(target_, type_, &made) != noErr) return error;

@@ -1,7 +1,6 @@
 #include "host/ferrow/panels/folder_list.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstring>
 
 #include "host/ferrow/controls/control.h"
@@ -28,15 +27,13 @@ bool passes(const WantedFiles& wanted, const FSSpec& spec, const FilewellInfo& i
   return isWanted;
 }
 
-std::atomic<FileTypeTeller> typeTeller;
-
 // Notes how well a file suits.
 bool shows(const WantedFiles& wanted, FolderEntry& entry) {
   if (entry.isFolder || (wanted.types.empty() && !wanted.filter && !wanted.navFilter && !wanted.suits))
     return true;
   FilewellInfo info{};
   FSpGetFInfo(&entry.spec, &info);
-  if (const FileTypeTeller tell = typeTeller)
+  if (const FileTypeTeller tell = GetFileTypeTeller())
     info.type = tell(&entry.spec, static_cast<std::int16_t>(wanted.types.size()), wanted.types.data());
   const bool hasType = wanted.types.empty() || std::ranges::count(wanted.types, info.type) > 0;
   const CatalogRecord record = recordOf(entry.spec, info.type);
@@ -61,8 +58,6 @@ bool describe(const std::string& path, FolderEntry* entry) {
 }
 
 }  // namespace
-
-void SetFileTypeTeller(FileTypeTeller teller) { typeTeller = teller; }
 
 std::string pathOf(const FSRef& folder) {
   char path[4096] = "/";

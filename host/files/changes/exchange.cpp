@@ -6,10 +6,12 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <filesystem>
 
 #include "host/file_moves.h"
 #include "host/files/flushing.h"
 #include "host/files/items.h"
+#include "host/files/replaced_path.h"
 #include "host/files/side_files.h"
 #include "host/files/side_folder_lock.h"
 #include "host/files/temporary_files.h"
@@ -86,17 +88,22 @@ OSErr exchangeSideFiles(const std::string& a, const std::string& b, bool replace
   return result == 0 ? OSErr{noErr} : errorFromErrno(errno);
 }
 
+// What a link leads to has not changed.
+OSErr flushUnlessLink(const std::string& path) {
+  return std::filesystem::is_symlink(path) ? OSErr{noErr} : flushFile(path);
+}
+
 OSErr exchangeObjects(const FSRef* a, const FSRef* b, bool mayMove) {
   return withoutExceptions([&]() -> OSErr {
     std::string pathA, pathB;
     if (!a || !b) return paramErr;
-    OSErr error = realPath(itemPath(*a), &pathA);
-    if (!error) error = realPath(itemPath(*b), &pathB);
+    OSErr error = replacedPath(itemPath(*a), &pathA);
+    if (!error) error = replacedPath(itemPath(*b), &pathB);
     if (error) return error;
     if (pathA == pathB || isNoFile(pathA) || isNoFile(pathB)) return paramErr;
-    error = flushFile(pathA);
-    if (!error) error = flushFile(pathB);
-    const std::string sideA = sideFilePath(pathA), sideB = sideFilePath(pathB);
+    error = flushUnlessLink(pathA);
+    if (!error) error = flushUnlessLink(pathB);
+    const std::string sideA = sideFileBeside(pathA), sideB = sideFileBeside(pathB);
     const std::set<std::string> folders = foldersOf({pathA, pathB, sideA, sideB});
     if (!error) error = exchangeNames(pathA, pathB, mayMove);
     if (error) return error;
@@ -122,9 +129,9 @@ OSErr exchangeObjects(const FSRef* a, const FSRef* b, bool mayMove) {
 OSErr moveOver(const FSRef& made, const FSRef& old) {
   std::string from, to;
   OSErr error = realPath(itemPath(made), &from);
-  if (!error) error = realPath(itemPath(old), &to);
+  if (!error) error = replacedPath(itemPath(old), &to);
   if (error) return error;
-  const std::string sideFrom = sideFilePath(from), sideTo = sideFilePath(to);
+  const std::string sideFrom = sideFileBeside(from), sideTo = sideFileBeside(to);
   const std::set<std::string> folders = foldersOf({from, to, sideFrom, sideTo});
   if (std::rename(from.c_str(), to.c_str()) != 0) return errorFromErrno(errno);
   holdTemporary(from);  // nothing is there any more

@@ -69,8 +69,14 @@ class NewFile {
   }
 
  private:
-  // A link stays one: the film takes the place of what it leads to.
+  // A link to another film stays one: the new one takes the place of what it leads to.
   static std::string wholeOf(const std::string& path) {
+    FSRef item;
+    bool isBehindLink = false;
+    char found[4096];
+    if (FSPathMakeRef(path.c_str(), &item, nullptr) == noErr &&
+        FSFindReplaced(&item, &isBehindLink) == noErr && FSRefMakePath(&item, found, sizeof found) == noErr)
+      return found;
     std::error_code error;
     const std::filesystem::path whole =
         std::filesystem::weakly_canonical(std::filesystem::absolute(path, error), error);

@@ -6,8 +6,8 @@
 extern "C" {
 
 // Where the file that an alias names is written, whether it is there yet or not: its folder and its name.
-// Links lead to the file behind them, so that whoever saves over a link keeps it, and a link that leads
-// nowhere is itself that place. permErr for a file that is there and may not be written.
+// Links lead to the film behind them, so that whoever saves over a link keeps it, and a link that leads nowhere, or to
+// anything else, is itself that place (FSFindReplaced). permErr for a file that is there and may not be written.
 OSErr DKFindPlace(Handle alias, FSRef* folder, HFSUniStr255* name);
 
 // Opens a fork that is open once more, whatever became of its file's name: DKClose closes it once more too.

@@ -1,0 +1,61 @@
+#include "host/files/replaced_path.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <filesystem>
+#include <iterator>
+
+#include "host/file_moves.h"
+#include "host/file_types.h"
+#include "host/files/items.h"
+#include "host/files/specs.h"
+
+namespace {
+
+bool isFilmOrPicture(const std::string& path) {
+  constexpr OSType wanted[] = {'MooV', 'PNGf', 'JPEG', 'TIFF', 'PICT'};
+  const FileTypeTeller tell = GetFileTypeTeller();
+  if (!tell) return true;  // this program saves none
+  FSSpec file;
+  describePath(path, &file);
+  return std::ranges::count(wanted, tell(&file, std::size(wanted), wanted)) > 0;
+}
+
+}  // namespace
+
+OSErr replacedPath(const std::string& path, std::string* replaced) {
+  struct stat there;
+  *replaced = path;
+  if (lstat(path.c_str(), &there) != 0) return errorFromErrno(errno);
+  if (!S_ISLNK(there.st_mode)) return noErr;
+  if (stat(path.c_str(), &there) != 0)
+    return errno == ENOENT || errno == ENOTDIR || errno == ELOOP ? OSErr{noErr} : errorFromErrno(errno);
+  if (!S_ISREG(there.st_mode)) return paramErr;
+  std::string real;
+  const OSErr error = realPath(path, &real);
+  if (!error && isFilmOrPicture(real)) *replaced = real;
+  return error;
+}
+
+OSErr FSDeleteLink(const FSRef* item) {
+  return withoutExceptions([&]() -> OSErr {
+    const std::string path = item ? itemPath(*item) : std::string();
+    if (path.empty()) return paramErr;
+    return std::filesystem::is_symlink(path) ? FSDeleteObject(item) : OSErr{noErr};
+  });
+}
+
+OSErr FSFindReplaced(FSRef* item, bool* isBehindLink) {
+  return withoutExceptions([&]() -> OSErr {
+    if (!item || !isBehindLink) return paramErr;
+    const std::string path = itemPath(*item);
+    std::string replaced;
+    if (path.empty()) return paramErr;
+    if (const OSErr error = replacedPath(path, &replaced)) return error;
+    *isBehindLink = replaced != path;
+    *item = itemAt(replaced);
+    return noErr;
+  });
+}
