@@ -33,7 +33,8 @@ std::string fileOfSideFile(const std::string& sidePath) {
 }
 
 bool isShutOut(OSErr error, const std::string& sidePath) {
-  return error == permErr && isFolder(folderOfPath(sidePath)) && !itemExists(sidePath);
+  const std::string folder = folderOfPath(sidePath);
+  return error == permErr && itemExists(folder) && (!isFolder(folder) || !itemExists(sidePath));
 }
 
 OSErr removeSideFile(const std::string& sidePath) {

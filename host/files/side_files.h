@@ -22,8 +22,8 @@ std::string fileOfSideFile(const std::string& sidePath);
 // resource file. No link.
 std::string resourceFilePath(const std::string& path);
 
-// Whether an operation on a side file was refused because the folder is somebody else's, or what he has put
-// into it, and there is no such file.
+// Whether an operation on a side file was refused because the folder is somebody else's, or what he has put into it, and
+// there is no such file; or because something else lies in the place of the folder, such as a link from an archive.
 bool isShutOut(OSErr error, const std::string& sidePath);
 
 // Removes a side file. No error when there is none.

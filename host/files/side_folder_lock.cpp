@@ -77,6 +77,11 @@ OSErr makeLockFile(struct stat folder, const std::string& path) {
   return error;
 }
 
+bool isTaken(const std::string& path) {
+  struct stat there;
+  return lstat(path.c_str(), &there) == 0 && !S_ISREG(there.st_mode);
+}
+
 // Somebody else could have his own file there, and never let go of it.
 bool lockFile(int file, const struct stat& folder) {
   struct stat status;
@@ -113,7 +118,7 @@ OSErr SideFolderLock::take(const std::string& sidePath) {
     // No file's side file: it would have to be called like the folder.
     path_ = joinPath(folder_, sideFolderName);
     if (isForEachHisOwn(folder)) path_ += '-' + std::to_string(geteuid());
-    while (isFolder(path_)) path_ += '-';  // somebody's archive can have had one there
+    while (isTaken(path_)) path_ += '-';  // somebody's archive can have had a folder or a link there
     Descriptor file(open(path_.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
     if (!file && errno == ENOENT) {
       // The folder may go at any moment, and others may make the lock too.

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <iterator>
 #include <set>
 #include <string>
@@ -245,4 +246,31 @@ TEST_F(SavedOverLinks, FoldersAndPipesStay) {
     }
   }
   for (const int end : ends) close(end);
+}
+
+// It would have one place for the types and resources of all files there.
+TEST_F(SavedOverLinks, NoArchiveKeepsPeopleFromSavingInItsFolder) {
+  const fs::path side = archive / ".halden";
+  std::ofstream(home / "out.mov") << "precious";
+  const std::pair<const char*, std::function<void()>> archives[] = {
+      {"a link to a folder", [&] { fs::create_directory_symlink("..", side); }},
+      {"a link that leads nowhere", [&] { fs::create_symlink("../nowhere", side); }},
+      {"a file", [&] { std::ofstream(side) << "file"; }},
+      {"a link to a file in the folder",
+       [&] {
+         fs::create_directory(side);
+         fs::create_symlink("../../out.mov", side / "out.mov");
+         fs::create_symlink("../../out.mov", side / ".halden");
+       }},
+  };
+  for (const auto& [name, unpack] : archives) {
+    SCOPED_TRACE(name);
+    fs::remove_all(archive);
+    fs::create_directory(archive);
+    unpack();
+    EXPECT_EQ(flatten(film, aliasOf(link), replaces), noErr);
+    EXPECT_EQ(create(aliasOf(archive / "new.mov"), alone), noErr);
+    EXPECT_EQ(contentsOf(home / "out.mov"), "precious");
+    EXPECT_FALSE(fs::exists(home / "nowhere"));
+  }
 }
