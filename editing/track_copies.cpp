@@ -100,7 +100,8 @@ OSErr copySettings(Track from, Track to) {
   constexpr std::uint32_t allFlags = 0x00FFFFFF;
   SetTrackFlags_priv(to, GetTrackFlags_priv(from), allFlags);
   // Without its group, one that was switched off for another stays off.
-  if ((*from)->alternateGroup == 0) (*to)->stateFlags |= (*from)->stateFlags & trackWasSwitchedOff;
+  if ((*from)->alternateGroup == 0)
+    (*to)->stateFlags |= (*from)->stateFlags & (trackWasSwitchedOff | trackIsUnresolved);
   error = copyHandle((*from)->sound.localization, &(*to)->sound.localization);
   if (error == noErr) error = copyOtherAtoms((*from)->otherAtoms, &(*to)->otherAtoms);
   if (error == noErr) error = copyMatte(from, to);

@@ -1,7 +1,6 @@
 // Finding the file behind an alias, inside the library. The calls are described in kinemo/aliases.h.
 #pragma once
 
-#include <optional>
 #include <vector>
 
 #include "host/dialogs.h"
@@ -49,7 +48,7 @@ struct AliasSearchContext {
   SearchProgress* progress = nullptr;  // where a dialog may show it
   Handle alias = nullptr;              // of the missing file
   std::vector<FSRef> places;           // where it leads without a search
-  std::optional<FormerData> data;      // of the media, once somebody has asked
+  std::vector<DataUser> users = {};    // of the missing file, once somebody has asked
   Str255 name = {};
 };
 
@@ -61,7 +60,8 @@ bool myAliasFilter(const CatalogRecord* candidate, bool* quit, void* context);
 // shown. What has the same samples stands first, then what has about its size, or its name.
 bool lostFileFilter(const CatalogRecord* candidate);
 int suitsAsLostFile(const CatalogRecord* candidate);
-const FormerData& dataOf(AliasSearchContext* lost);
+// What the film knows of the missing file, if that is this one.
+FormerData dataOf(AliasSearchContext* lost, const FSSpec& file);
 // Whether the file has the bytes that the media remembers.
 Likeness compareBytes(const AliasSearchContext& lost, const FSSpec& file);
 // The same for a file elsewhere. There bytes that are the same do not prove that it is the clip: short samples, and those of

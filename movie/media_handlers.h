@@ -21,6 +21,8 @@
 // Tells the handler that its movie is complete, with all that it needs to know of it. A handler whose data is
 // not found answers 0: its track is disabled and marked as unresolved.
 [[nodiscard]] OSErr CallMediaGetMovieComplete(Media media, std::uint32_t flags);
+// Switches such a track on again when its data has come, as where a disk was plugged in.
+void takeBackData(Track track);
 
 // Gives the handler of an active movie's track the movie's audio context when it needs one.
 [[nodiscard]] OSErr sendAudioContextToMediaHandler(Movie movie, Track track, Media media);

@@ -121,30 +121,42 @@ const FormerData& FormerDataOfAll::find(Media media, std::int16_t dataRefIndex) 
   return place->second[dataRefIndex];
 }
 
-FormerData formerData(Media media, std::int16_t dataRefIndex) {
-  if (!ofAll) {
-    const FormerDataOfAll once;
-    return formerData(media, dataRefIndex);
-  }
-  MoviesErrorScope steps;
-  FormerData data = ofAll->find(media, dataRefIndex);
+// A film may have lost a track since, and plain sound tells nothing.
+std::vector<DataUser> usersOfName(Media media, std::int16_t dataRefIndex) {
+  std::vector<DataUser> users{{media, dataRefIndex}};
   const Movie movie = (*media)->track ? (*(*media)->track)->movie : nullptr;
   OwnedHandle dataRef;
-  // A film may have lost a track since, and plain sound tells nothing.
-  if (movie &&
-      MediaGetDataRefBlob((*media)->handler, dataRefIndex, dataRef.out(), nullptr, nullptr) == noErr) {
-    forEachDataRef(movie, [&](Media other, std::int16_t index) {
-      OwnedHandle others;
-      if (other == media ||
-          MediaGetDataRefBlob((*other)->handler, index, others.out(), nullptr, nullptr) != noErr ||
-          !EqualHandles_priv(others, dataRef))
-        return;
-      const FormerData& same = ofAll->find(other, index);
-      data.end = std::max(data.end, same.end);
-      data.ends.insert(data.ends.end(), same.ends.begin(), same.ends.end());
-    });
-    std::ranges::sort(data.ends);
+  if (!movie ||
+      MediaGetDataRefBlob((*media)->handler, dataRefIndex, dataRef.out(), nullptr, nullptr) != noErr)
+    return users;
+  forEachDataRef(movie, [&](Media other, std::int16_t index) {
+    OwnedHandle others;
+    if (other != media &&
+        MediaGetDataRefBlob((*other)->handler, index, others.out(), nullptr, nullptr) == noErr &&
+        EqualHandles_priv(others, dataRef))
+      users.push_back({other, index});
+  });
+  return users;
+}
+
+FormerData formerData(const std::vector<DataUser>& users, const FSSpec& file) {
+  if (!ofAll) {
+    const FormerDataOfAll once;
+    return formerData(users, file);
   }
+  MoviesErrorScope steps;
+  FormerData data;
+  OwnedHandle alias;
+  const bool isThere = NewAliasMinimal(&file, alias.out()) == noErr;
+  for (const DataUser& each : users) {
+    const bool isOther = &each != users.data() && isThere &&
+                         likenessOfFile((*each.media)->handler, each.dataRefIndex, alias) == Likeness::other;
+    if (isOther) continue;
+    const FormerData& own = ofAll->find(each.media, each.dataRefIndex);
+    data.end = std::max(data.end, own.end);
+    data.ends.insert(data.ends.end(), own.ends.begin(), own.ends.end());
+  }
+  std::ranges::sort(data.ends);
   steps.forget();
   return data;
 }

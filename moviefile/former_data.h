@@ -16,8 +16,15 @@ struct FormerData {
   std::vector<std::uint64_t> ends;
 };
 
-// Of the data that the media has there, and of all others of its movie that refer to the same.
-FormerData formerData(Media media, std::int16_t dataRefIndex);
+// A media and one of its data references.
+struct DataUser {
+  Media media;
+  std::int16_t dataRefIndex;
+};
+// The media itself, and all others of its movie that know their data by the same name.
+std::vector<DataUser> usersOfName(Media media, std::int16_t dataRefIndex);
+// What the first one has there, and those others whose clip may be in this file: several clips can have had one name.
+FormerData formerData(const std::vector<DataUser>& users, const FSSpec& file);
 
 // While one lives, this thread looks only once through the samples of a media, which may lie in hundreds of files.
 // No media may change meanwhile.

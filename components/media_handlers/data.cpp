@@ -246,21 +246,23 @@ bool MediaData::hasLostClip(std::int16_t index) {
   return found && ComponentInstance{found->handler} && !found->marks.isWhole(found->handler);
 }
 void MediaData::lookForClip(std::int16_t index) {
-  if (!hasLostClip(index)) return;
-  Place& found = *place(index);
+  Place* const found = place(index);
+  const bool wasNotFound = found && found->attributes & dataRefWasNotResolved;
+  if (!wasNotFound && !hasLostClip(index)) return;
   OwnedHandle dataRef;
   OSType type = 0;
   OwnedInstance file;
-  bool isOpen = true;
+  bool isOpen = false;
   std::int64_t size = 0;
   if (get(index, dataRef.out(), &type, nullptr) != noErr || !isFile(dataRef, type) ||
-      DataHCompareDataRef(found.handler, dataRef, &isOpen) != noErr || isOpen ||
+      (!wasNotFound && DataHCompareDataRef(found->handler, dataRef, &isOpen) != noErr) || isOpen ||
       openFound(dataRef, type, file.out()) != noErr || getFinalDataSize(file, &size) != noErr ||
-      size < found.marks.end() || found.marks.compareWith(file) != Likeness::same)
+      size < found->marks.end() || found->marks.compareWith(file) != Likeness::same)
     return;
-  found.handler = std::move(file);
-  found.isRead = false;
-  found.marks.lookAgain();
+  found->attributes &= ~dataRefWasNotResolved;
+  found->handler = std::move(file);
+  found->isRead = false;
+  found->marks.lookAgain();
 }
 bool MediaData::isOther(std::int16_t index) { return hasLostClip(index) && place(index)->marks.isOther(); }
 bool MediaData::isCutShort(std::int16_t index) {
@@ -287,6 +289,7 @@ bool MediaData::isMissing(std::int16_t index) {
   return found->isMissing;
 }
 bool MediaData::wasAnyMissing() const { return std::ranges::any_of(places_, &Place::isMissing); }
+bool MediaData::wasAllMissing() const { return std::ranges::all_of(places_, &Place::isMissing); }
 
 OSErr MediaData::setAttributes(std::int16_t index, std::uint32_t attributes) {
   Place* found = place(index);

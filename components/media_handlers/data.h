@@ -75,6 +75,7 @@ class MediaData {
   void lookForClip(std::int16_t index);
   // Whether any was missing when it was asked last. Looks into no file.
   bool wasAnyMissing() const;
+  bool wasAllMissing() const;
   Likeness compareWithFile(std::int16_t index, Handle alias) const;
   // NULL for a place that there is not.
   ClipMarks* marks(std::int16_t index);

@@ -102,6 +102,9 @@ OSErr getPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Wor
     *second.to<bool*>() = handler->data().isOther(index);
   } else if (what == mediaDataIsCutShort) {
     *second.to<bool*>() = handler->data().isCutShort(index);
+  } else if (what == mediaDataIsBack) {
+    handler->data().timesGrown();
+    *second.to<bool*>() = !handler->data().wasAllMissing() && findPlayedData(handler) != FoundData::none;
   } else if (what == mediaFileLikeness) {
     auto* const file = second.to<FileLikeness*>();
     file->answer = handler->data().compareWithFile(index, file->alias);

@@ -102,13 +102,13 @@ bool isOtherFile(AliasSearchContext* context, const FSRef& file) {
   const Likeness bytes = compareBytes(*context, spec);
   if (bytes != Likeness::unknown) return bytes == Likeness::other;
   const bool isAsItWas = IsFileOfAlias(context->alias, &file) && HasDataOfAlias(context->alias, &file);
-  return !isAsItWas && compareWithFormer(dataOf(context), spec) == Likeness::other;
+  return !isAsItWas && compareWithFormer(dataOf(context, spec), spec) == Likeness::other;
 }
 
 bool isSameFile(AliasSearchContext* context, const FSSpec& spec, const FSRef& file) {
   if (!doesMediaLikeFile_priv(context->media, context->dataRefIndex, &spec)) return false;
   if (IsFileOfAlias(context->alias, &file)) return !isOtherFile(context, file);
-  if (dataOf(context).end == 0) return true;
+  if (dataOf(context, spec).end == 0) return true;
   if (!isLargeEnough(context, spec)) return false;
   const Likeness likeness = compareWithLost(context, spec);
   return likeness == Likeness::same ||

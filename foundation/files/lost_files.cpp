@@ -191,9 +191,9 @@ OSErr DKResolveAlias_priv(Handle alias, Handle from, std::uint32_t movieFlags, b
   return error;
 }
 
-const FormerData& dataOf(AliasSearchContext* lost) {
-  if (!lost->data) lost->data = formerData(lost->media, lost->dataRefIndex);
-  return *lost->data;
+FormerData dataOf(AliasSearchContext* lost, const FSSpec& file) {
+  if (lost->users.empty()) lost->users = usersOfName(lost->media, lost->dataRefIndex);
+  return formerData(lost->users, file);
 }
 
 Likeness compareBytes(const AliasSearchContext& lost, const FSSpec& file) {
@@ -204,11 +204,11 @@ Likeness compareBytes(const AliasSearchContext& lost, const FSSpec& file) {
 }
 Likeness compareWithLost(AliasSearchContext* lost, const FSSpec& file) {
   return compareBytes(*lost, file) == Likeness::other ? Likeness::other
-                                                      : compareWithFormer(dataOf(lost), file);
+                                                      : compareWithFormer(dataOf(lost, file), file);
 }
 
 bool isLargeEnough(AliasSearchContext* lost, const FSSpec& file) {
-  const std::uint64_t end = dataOf(lost).end;
+  const std::uint64_t end = dataOf(lost, file).end;
   return end == 0 || sizeOfFile(file) >= end;
 }
 
@@ -217,7 +217,7 @@ int suitsAsLostFile(const CatalogRecord* candidate) {
   AliasSearchContext* lost = processRecord().lostFile;
   if (!lost || !lost->media) return 0;
   // Besides the samples there is little in a film.
-  const std::uint64_t end = dataOf(lost).end;
+  const std::uint64_t end = dataOf(lost, *candidate->spec).end;
   const bool hasSize = isLargeEnough(lost, *candidate->spec) && end != 0 &&
                        sizeOfFile(*candidate->spec) - end <= end / 8 + 4096;
   const int suits = (hasSize ? 2 : 0) + (EqualString(candidate->name, lost->name, false, true) ? 1 : 0);

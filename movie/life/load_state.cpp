@@ -6,6 +6,7 @@
 #include "host/mirel/owned.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
+#include "movie/media_handlers.h"
 #include "movie/records.h"
 #include "movie/track.h"
 #include "movie/valid.h"
@@ -57,6 +58,7 @@ ComponentResult GetMovieStatus_priv(Movie movie, Track* problem) {
   if ((*movie)->loading.status != noErr) return (*movie)->loading.status;
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     Track track = (*movie)->tracks[i];
+    takeBackData(track);
     // A track without its data was disabled when the movie was opened, and is what the user misses.
     const bool isMissed = (*track)->versionFlags & trackEnabled || (*track)->stateFlags & trackIsUnresolved;
     if (!isMissed) continue;

@@ -1,5 +1,6 @@
 #include "movie/data_ref_resolution.h"
 
+#include <algorithm>
 #include <map>
 #include <set>
 #include <string>
@@ -80,7 +81,6 @@ class Search {
     for (Reference& each : all) {
       if (found_.error) break;
       each.isPlayed = played.contains(nameOf(each));
-      takeWhatIsKnown(each);
       resolve(each);
     }
     for (const ComponentInstance each : askedAnew_) openAnew(each, 0);
@@ -100,14 +100,11 @@ class Search {
       found_.error = countOf(media, &count);
       if (found_.error || count == 0) continue;
       const std::vector<bool> played = playedDataOf((*media)->handler);
-      std::set<Name> names;
       for (const std::int16_t index : upTo(count)) {
         Reference reference{media, index, {}};
         reference.isPlayed = played[static_cast<std::size_t>(index) - 1];
         found_.hasReferences |= reference.isPlayed;
-        if (!reference.read()) continue;
-        if (!names.insert(nameOf(reference)).second) shared_.insert(nameOf(reference));
-        all.push_back(std::move(reference));
+        if (reference.read()) all.push_back(std::move(reference));
       }
     }
     return all;
@@ -136,7 +133,7 @@ class Search {
     }
     if (reference.isAlias() && (resolvesNothing() || reference.attributes & dataRefWasNotResolved)) return;
     const Name name = nameOf(reference);
-    if (inPlace_.contains(name)) {
+    if (takeKnownPlace(reference) && reference.isAlias()) {
       found_.any = true;
       return;
     }
@@ -158,12 +155,12 @@ class Search {
     } else if (reference.isPlayed) {
       noteFailure(error);
     }
-    if (error == noErr && !changed) {
-      if (reference.isAlias() && !shared_.contains(name)) inPlace_.insert(name);
-      return;
+    if (error != noErr || changed) put(reference, reference.dataRef, reference.type);
+    if (error != noErr) {
+      reference.mark(true);
+    } else {
+      known_.emplace(name, std::move(reference.dataRef));
     }
-    put(reference, reference, error != noErr);
-    if (!shared_.contains(name)) known_.emplace(name, Known{std::move(reference), error != noErr});
   }
 
   void noteFailure(OSErr error) {
@@ -230,9 +227,8 @@ class Search {
                           : whyNotUsed(reading_, reference.dataRef, reference.type);
   }
 
-  static void put(Reference& to, const Reference& found, bool unresolved) {
-    MediaSetDataRefBlob(to.handler(), to.index, found.dataRef, found.type);
-    if (unresolved) to.mark(true);
+  static void put(const Reference& to, Handle dataRef, OSType type) {
+    MediaSetDataRefBlob(to.handler(), to.index, dataRef, type);
   }
 
   using Name = std::pair<OSType, std::string>;
@@ -240,21 +236,16 @@ class Search {
     return {reference.type, std::string(bytesIn(reference.dataRef))};
   }
 
-  // What is missing can have the name of the clip that took its place, and that another track plays.
-  bool isWhereItWas(const Reference& reference) const {
-    const OwnedHandle alias(copyOf(reference.dataRef));
-    const Handle from = location_.type == 'alis' ? location_.dataRef : nullptr;
-    return reference.isAlias() && Handle{alias} &&
-           DKResolveAlias_priv(alias, from, aliasFlags_ | onlyThere, nullptr, reference.media,
-                               reference.index) == noErr &&
-           likenessOfFile(reference.handler(), reference.index, alias) == Likeness::same;
-  }
-
-  void takeWhatIsKnown(Reference& reference) {
-    const auto known = known_.find(nameOf(reference));
-    if (known == known_.end() || (known->second.isUnresolved && isWhereItWas(reference))) return;
-    put(reference, known->second.reference, known->second.isUnresolved);
-    reference.read();
+  // Many tracks play from one file. But cameras give many clips one name, and one can have taken the place of another.
+  bool takeKnownPlace(Reference& reference) const {
+    const auto [first, last] = known_.equal_range(nameOf(reference));
+    const auto place = std::find_if(first, last, [&](const auto& known) {
+      return likenessOfFile(reference.handler(), reference.index, known.second) != Likeness::other;
+    });
+    if (place == last) return false;
+    if (EqualHandles_priv(place->second, reference.dataRef)) return true;
+    put(reference, place->second, reference.type);
+    return reference.read();
   }
 
   Movie movie_;
@@ -265,16 +256,7 @@ class Search {
   DataRefsFound found_;
   std::vector<ComponentInstance> askedAnew_;
 
-  // What was found, or not, for equal references: many tracks play from one file.
-  struct Known {
-    Reference reference;
-    bool isUnresolved;
-  };
-  std::map<Name, Known> known_;
-  // Aliases whose files are where they say: each of them was opened to see whether it is still the same.
-  std::set<Name> inPlace_;
-  // Names of a clip and of another that took its place: each is looked for by itself.
-  std::set<Name> shared_;
+  std::multimap<Name, OwnedHandle> known_;  // where clips were found that the film knows by a name
 };
 
 }  // namespace

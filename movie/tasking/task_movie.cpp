@@ -14,6 +14,7 @@
 #include "kinemo/tracks.h"
 #include "movie/activation.h"
 #include "movie/coverage.h"
+#include "movie/media_handlers.h"
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
 #include "movie/procedures.h"
@@ -229,7 +230,10 @@ void run(MoviePass* pass) {
   }
   if (pass->outFlags) *pass->outFlags = 0;
   const bool wasActive = isActive(movie);
-  if (wasActive) serve(pass, &client);
+  if (wasActive) {
+    for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) takeBackData((*movie)->tracks[i]);
+    serve(pass, &client);
+  }
   if (wasActive && !isGone(movie) && !pass->isLocked()) holdScreenSaver(movie);
   if (!isGone(movie) && !pass->isLocked()) idleImporters(movie);
   if (isGone(movie)) return;

@@ -3,7 +3,9 @@
 #include "host/drop_error.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
+#include "kinemo/own_plug_ins/clip_marks.h"
 #include "movie/layers.h"
+#include "movie/media_handlers.h"
 #include "movie/movie_regions.h"
 #include "movie/movie_time.h"
 #include "movie/records.h"
@@ -76,12 +78,29 @@ bool GetTrackEnabled_priv(Track track) { return isValid(track) && (*track)->vers
 
 void SetTrackEnabled_priv(Track track, bool enabled) {
   if (!isValid(track)) return;
+  if (enabled) takeBackData(track);
   if (enabled && (*track)->stateFlags & trackIsUnresolved) {
     RSetMoviesError_priv(trackDataMissing);
     return;
   }
   if (saveWhatPlays(track)) BumpTrackSeed_priv(track);
   SetTrackFlags_priv(track, enabled ? trackEnabled : 0, trackEnabled);
+}
+
+void takeBackData(Track track) {
+  const Media media = (*track)->media;
+  std::uint16_t& flags = (*track)->stateFlags;
+  bool isBack = false;
+  if (!(flags & trackIsUnresolved) || !media || !(*media)->handler ||
+      MediaGetPrivateInfo((*media)->handler, mediaDataIsBack, 0, &isBack) != noErr || !isBack)
+    return;
+  flags = static_cast<std::uint16_t>(flags & ~trackIsUnresolved);
+  if (CallMediaGetMovieComplete(media, 0) != noErr || flags & trackIsUnresolved) return;
+  PrivateUpdateMovieAlternates_priv((*track)->movie);
+  // Of alternates another one may play by now.
+  if (!(flags & trackWasSwitchedOff) || hasAlternates(track)) return;
+  flags = static_cast<std::uint16_t>(flags & ~trackWasSwitchedOff);
+  SetTrackFlags_priv(track, keepsSeeds | trackEnabled, trackEnabled);
 }
 
 bool GetOriginalTrackEnabled_priv(Track track) {

@@ -1,5 +1,3 @@
-#include <optional>
-
 #include "foundation/aliases.h"
 #include "foundation/app_globals.h"
 #include "host/clock.h"
@@ -9,6 +7,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/errors.h"
 #include "kinemo/library.h"
+#include "kinemo/sample_table.h"
 #include "movie/records.h"
 #include "tests/foundation/strings.h"
 #include "tests/host/files/items.h"
@@ -23,6 +22,19 @@ OSErr isDataRefOK(Word, std::int16_t, Handle alias, bool* accepted) {
   GetAliasInfo(alias, 0, name);
   *accepted = textOf(name) != refusedName;
   return noErr;
+}
+
+// Where its only sample ends; 0: there is none.
+std::uint32_t endOfData = 0;
+
+OSErr getSamples(Word, Word time, Word start, Handle description, Word, Word, Word, Word,
+                 SampleRefRecord* sample, std::int32_t* count) {
+  if (endOfData == 0 || time.to<TimeValue>() > 0) return noSampleAtTime;
+  const SampleDescription head{sizeof head, 'test', {}, 1};
+  *start.to<TimeValue*>() = 0;
+  *sample = {0, endOfData, 1, 1, 0};
+  *count = 1;
+  return QRMemPtrToXHand(&head, description, sizeof head);
 }
 
 template <typename Record>
@@ -42,7 +54,9 @@ class LostFiles : public testing::Test {
     fs::create_directories(moved.parent_path());
     fs::rename(home / "media" / "clip.mov", moved);
 
-    static constexpr ComponentOperation operations[] = {{MediaIsDataRefOKSelector, receiveCall<isDataRefOK>}};
+    static constexpr ComponentOperation operations[] = {
+        {MediaIsDataRefOKSelector, receiveCall<isDataRefOK>},
+        {MediaGetSampleReferencesS64Selector, receiveCall<getSamples>}};
     const Component handler = RegisterComponent({{'mhlr', 'test', 'test'}, 1, "test", operations});
     movie = newRecord<MovieType>('moov');
     const Track track = newRecord<TrackType>('trak');
@@ -142,7 +156,8 @@ TEST_F(LostFiles, AreLocatedByTheUser) {
 TEST_F(LostFiles, WhatCouldBeThemIsShown) {
   AliasSearchContext lost;
   lost.media = media;
-  lost.data = FormerData{.end = 100, .ends = {}};
+  lost.dataRefIndex = 1;
+  endOfData = 100;
   std::memcpy(lost.name, "\10clip.mov", 9);
   processRecord().lostFile = &lost;
   refusedName = "refused.mov";

@@ -505,6 +505,54 @@ TEST_F(LostClips, DoNotHideThoseInTheirPlaceThatAnotherTrackPlays) {
   EXPECT_EQ(plays(), before);
 }
 
+TEST_F(LostClips, AreNotTakenForOthersOfTheirNameWhereTheyAreFound) {
+  const std::string clip = "disk/card/clip.mov";
+  makeFilm(clip, dog);
+  copy(clip, "home/kept");
+  makeProject({clip});
+  Movie project = open("home/project/film.mov");
+  renderAnew(clip, cat);
+  Movie film = open(clip);
+  Track from = GetMovieIndTrack(film, 1), added = nullptr;
+  EXPECT_EQ(AddEmptyTrackToMovie(from, project, nullptr, 0, &added), noErr);
+  EXPECT_EQ(InsertTrackSegment(from, added, 0, GetTrackDuration(from), 0), noErr);
+  DisposeMovie(film);
+  saveNew(project);
+  copy("home/kept", "home/films/clip.mov");
+  EXPECT_EQ(plays(), "0 a dog barks at the postman again some cat sleeps and sleeps on and on, for days");
+}
+
+TEST_F(LostClips, AreSeenWhenTheirDiskIsPluggedInWhileTheProjectIsOpen) {
+  makeFilm("disk/card/clip.mov", beat);
+  makeFilm("disk/card/more.mov", dog);
+  makeFilm("home/films/here.mov", cat);
+  const fs::path away = folder_.string() + ".away";
+  // Of the first project one clip is missing, of the second a whole track.
+  for (const bool isOneTrack : {true, false}) {
+    makeProject({"disk/card/clip.mov", isOneTrack ? "home/films/here.mov" : "disk/card/more.mov"});
+    if (!isOneTrack) {
+      Movie project = open("home/project/film.mov"), film = open("home/films/here.mov");
+      SetMovieSelection(project, 0, 0);
+      EXPECT_EQ(AddMovieSelection(project, film), noErr);
+      DisposeMovie(film);
+      saveNew(project);
+    }
+    const std::string before = plays();
+    fs::rename(folder_ / "disk/card", away);
+    Movie project = open("home/project/film.mov", newMovieActive | newMovieDontAskUnresolvedDataRefs);
+    ASSERT_TRUE(project);
+    EXPECT_EQ(GetMovieStatus(project, nullptr), unresolvedDataRef);
+    EXPECT_EQ(GetTrackEnabled(GetMovieIndTrack(project, 1)), isOneTrack);
+    fs::rename(away, folder_ / "disk/card");
+    MoviesTask(project, 0);
+    EXPECT_TRUE(GetTrackEnabled(GetMovieIndTrack(project, 1)));
+    EXPECT_EQ(GetMovieStatus(project, nullptr), noErr);
+    EXPECT_EQ(toldBy(project), before);
+    EXPECT_FALSE(HasMovieChanged(project));
+    DisposeMovie(project);
+  }
+}
+
 TEST_F(LostClips, AreToldFromThoseInTheirPlaceAlsoWhenBothAreGoneFromTheFile) {
   const std::string clip = "disk/card/clip.mov";
   Movie project = NewMovie(0), made = NewMovie(0);

@@ -23,6 +23,10 @@ inline constexpr OSType mediaDataIsOther = 'doth';
 // the address of a bool.
 inline constexpr OSType mediaDataIsCutShort = 'dcut';
 
+// Get: looks for one of the clips that are missing. Whether any of what the track plays is there. `second value` is the
+// address of a bool.
+inline constexpr OSType mediaDataIsBack = 'dbck';
+
 // Get: a new handle with all marks. Set: those of a media that has the same clip; the handle stays the caller's.
 inline constexpr OSType mediaDataMarks = 'dmrk';
 
