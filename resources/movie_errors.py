@@ -11,7 +11,7 @@ texts = [
     ([-42], 3, "Too many files are open for \u201c^FILE\u201d.", "Close some, or let ^APPNAME have more at once."),
     ([-43], 3, "The file \u201c^FILE\u201d was not found.", "It may have been moved or deleted, or another one has taken its place."),
     ([-48], 3, "There is a file \u201c^FILE\u201d already.", "Choose another name."),
-    ([-54], 3, "You may not open or change the file \u201c^FILE\u201d.", "It may be in use by another movie that is open. If not, ask its owner for the right to do that."),
+    ([-54], 3, "You may not open or change the file \u201c^FILE\u201d.", "It may be in use by another movie that is open, or lie on a disk that cannot be written. If not, ask its owner for the right to do that."),
     ([-108, -109], 3, "There is not enough memory for \u201c^FILE\u201d.", "Quit other programs and try again."),
     ([-128, -2019, -8967], 1, "The work on \u201c^FILE\u201d was stopped.", "Nothing was changed."),
     ([-192], 3, "\u201c^FILE\u201d has no movie that can be changed or deleted.", "Save the movie under another name."),

@@ -489,6 +489,34 @@ TEST(Easy, WhoeverMayNotSaveInPlaceReadsWhy) {
             0);
 }
 
+TEST(Easy, WhoeverMayNotReadAClipReadsWhichOne) {
+  if (!ActingAs::isPossible()) GTEST_SKIP();
+  EXPECT_EQ(easy::run([] {
+              easy::NewFilm made("clip.mov", 1, 1);
+              made.addFrame('raw ', 1, 1, "ARGB", 1);
+              made.save();
+              const easy::File file("film.mov");
+              ComponentInstance storage = nullptr;
+              Movie movie = nullptr;
+              easy::check(CreateMovieStorage(file.dataRef, file.type, 0, 0, createMovieFileDeleteCurFile,
+                                             &storage, &movie));
+              const easy::Film film(movie), clip = easy::open("clip.mov");
+              easy::check(InsertMovieSegment(clip, film, 0, GetMovieDuration(clip), 0));
+              easy::check(AddMovieToStorage(film, storage));
+              easy::check(CloseMovieStorage(storage));
+            }),
+            0);
+  std::filesystem::create_directory("theirs");
+  EXPECT_EQ(chmod(scratchFolder().c_str(), 0755) + chmod("theirs", 0777) + chmod("clip.mov", 0600), 0);
+  EXPECT_EQ(easy::run([] {
+              const ActingAs other(4711, 4711);
+              const easy::Film film = easy::open("film.mov");
+              const std::string text = textOf([&] { easy::save(film, "theirs/copy.mov"); });
+              EXPECT_NE(text.find("clip.mov\u201d could not be read"), std::string::npos) << text;
+            }),
+            0);
+}
+
 // Most pictures begin between two moments of their film's scale.
 TEST(Easy, FilmsGoToThePictureThatIsMeant) {
   constexpr struct {

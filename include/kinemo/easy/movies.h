@@ -221,10 +221,13 @@ inline std::string sourceOf(Movie movie) {
 
 // After writing a new file of what a movie plays: an error names that file, or what of the movie could not be read.
 inline void checkWritten(OSErr error, Movie movie, const std::string& path) {
-  const std::string missing = error == unresolvedDataRef || error == fnfErr ? missingClipOf(movie) : "";
+  const bool isGone = error == unresolvedDataRef || error == fnfErr;
+  // A clip can belong to somebody else, who lets nobody read it.
+  const std::string missing = isGone || error == permErr || error == ioErr ? missingClipOf(movie) : "";
   if (!missing.empty())
     throw Error{error, missing,
-                "\u201c" + missing + "\u201d was not found, and the film plays a part of it."};
+                "\u201c" + missing + (isGone ? "\u201d was not found" : "\u201d could not be read") +
+                    ", and the film plays a part of it."};
   const std::string source = error == noErr ? "" : sourceOf(movie);
   // No writing ends so, and servers break off more often than disks.
   const bool isReading =
