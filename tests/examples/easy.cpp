@@ -411,6 +411,21 @@ TEST(Easy, WhatWasRecordedUntilTheDiskWasFullStays) {
   EXPECT_EQ(easy::run([] { EXPECT_EQ(GetMovieTrackCount(easy::open("full/again.mov")), 2); }), 0);
 }
 
+TEST(Easy, WhoeverLacksRoomForTheClipsOfAFilmReadsThatAndSavesAgain) {
+  EXPECT_EQ(easy::run([] {
+              easy::NewFilm clip("clip of another.mov", 1, 1), film("with a clip.mov", 1, 1);
+              for (easy::NewFilm* one : {&clip, &film}) one->addFrame('raw ', 1, 1, "ARGB", 1);
+              clip.save();
+              easy::check(InsertMovieSegment(easy::open("clip of another.mov"), film, 0, 600, 600));
+              limitRoom(100);
+              EXPECT_NE(textOf([&] { film.save(); }).find("copies of the clips"), std::string::npos);
+              limitRoom(-1);
+              film.save();
+            }),
+            0);
+  EXPECT_EQ(secondsIn("with a clip.mov"), 2);
+}
+
 TEST(Easy, AFullDiskHasRoomForTheChapters) {
   EXPECT_EQ(easy::run([] {
               easy::NewFilm film("chapters.mov", 1, 1);

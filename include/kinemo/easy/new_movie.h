@@ -163,7 +163,7 @@ class NewMovie {
   void save() {
     checkIsNotSaved();
     if (!place_.hasAllOf(movie_)) {
-      easy::save(movie_, path_);  // takes the rest along, or who gets the film would see nothing
+      saveWithClips();
       place_.isReplaced();
       return check(CloseMovieStorage(std::exchange(storage_, nullptr)), path_);
     }
@@ -175,6 +175,21 @@ class NewMovie {
   }
 
  private:
+  // Copies them, or who gets the film would see nothing of them.
+  void saveWithClips() {
+    try {
+      easy::save(movie_, path_);
+    } catch (const Error& error) {
+      if (error.number != dskFulErr) throw;
+      lacksRoom_ = true;
+      throw Error{
+          dskFulErr, path_,
+          "There is no room left for \u201c" + path_ +
+              "\u201d with copies of the clips that it plays. What was recorded stays: delete files that you "
+              "no longer need, and save it again."};
+    }
+  }
+
   const std::string path_;
   NewFile place_;
   ComponentInstance storage_ = nullptr;
