@@ -27,6 +27,15 @@ namespace {
 // In this scale what nobody is to see takes no time that counts.
 constexpr TimeScale fineScale = 12000;
 
+// Whether decoders do not forget with a key frame what came before. Then they go on counting the pictures, by which they put
+// them into their order, although the film may have left some out.
+bool goesOnCounting(const std::string& frame, ImageDescriptionHandle description) {
+  if ((*description)->codec != 'avc1') return !asFirstBehindCut(frame, description).empty();
+  OwnedHandle settings;
+  return GetImageDescriptionExtension(description, settings.out(), 'avcC', 1) == noErr &&
+         !beginsAnewInH264(frame, bytesIn(settings));
+}
+
 }  // namespace
 
 bool PlannedPictures::canPlan(Track track) { return plays(track, 'vide') && playsForwards(track); }
@@ -48,17 +57,20 @@ OSErr PlannedPictures::findScenes() {
   const MediaType& media = **source();
   for (const PlayedEdit& edit : playedEdits()) {
     if (edit.mediaStart < 0) continue;
+    std::int32_t sample = 0;
     const auto find = [&](TimeValue64 moment, TimeValue64* appears, TimeValue64* stays) {
-      std::int32_t sample = 0;
       return shownAt(media.handler, std::max(mediaTimeAt(edit, moment), media.displayStartTime), &sample,
                      appears, stays);
     };
     TimeValue64 first = 0, firstStays = 0, last = 0, lastStays = 0;
     OSErr error = find(edit.start, &first, &firstStays);
+    const std::int32_t firstSample = sample;
     if (error == noErr) error = find(edit.end - 1, &last, &lastStays);
     if (error != noErr) return error;
     Scene* const before = scenes_.empty() ? nullptr : &scenes_.back();
-    if (before && before->endInMovie() == edit.start && (first == before->last || first == before->end)) {
+    const bool follows = before && before->endInMovie() == edit.start &&
+                         (first == before->last || (first == before->end && !canBeginClip(firstSample)));
+    if (follows) {
       before->last = last;
       before->end = last + lastStays;
       before->edits.push_back(edit);
@@ -67,6 +79,22 @@ OSErr PlannedPictures::findScenes() {
     }
   }
   return noErr;
+}
+
+// Of clips that were put behind each other, each begins with a key frame, at which decoders may not notice that.
+bool PlannedPictures::canBeginClip(std::int32_t sample) const {
+  const OwnedHandle owned(QRMemNewHandle(0));
+  const auto description = reinterpret_cast<ImageDescriptionHandle>(Handle{owned});
+  Owned<KMSampleTable> table;
+  TimeValue64 time = 0;
+  if (!owned || writer().getSamples(sample, 1, owned, &time, table.out()) != noErr ||
+      QRMemGetHandleSize(owned) < Size{sizeof(ImageDescription)} || parameterSetsOf(description).empty())
+    return false;
+  for (const KMSampleTableEntry& entry : EntryRange(table)) {
+    if (entry.sampleFlags & sampleIsNotSync) return false;
+  }
+  const std::optional<std::string> frame = read(sample);
+  return frame && goesOnCounting(*frame, description);
 }
 
 OSErr PlannedPictures::refineScale() {
@@ -190,13 +218,22 @@ OSErr PlannedPictures::planScene(const Scene& scene) {
   for (auto each = order.begin(); each != firstSeen; ++each) there[*each] = hide();
   if (hidesLast_ || edits_.empty() || edits_.back().end != scene.startInMovie())
     beginEdit(scene.startInMovie());
+  const TimeValue64 begins = inMedia(edits_.back(), scene.startInMovie());
   showPictures(scene, shown, {firstSeen, behind}, &there);
+  const TimeValue64 ends = end_;
   for (auto each = behind; each != order.end(); ++each) there[*each] = hide();
 
   runs_.push_back({times_.size(), first, nullptr, OwnedHandle(), buildsOnBlack, hasCut});
-  // Each is decoded when one is shown.
+  // Each is decoded when one is shown, and the first one that is seen when the scene begins: others count from there, and it
+  // may build upon pictures that come behind the scene.
   std::vector<TimeValue64> sorted = there;
   std::ranges::sort(sorted);
+  const auto firstDecoded =
+      std::ranges::find_if(there, [&](TimeValue64 time) { return time >= begins && time < ends; });
+  if (firstDecoded != there.end()) {
+    TimeValue64& decoded = sorted[static_cast<std::size_t>(firstDecoded - there.begin())];
+    decoded = std::min(decoded, begins);
+  }
   for (std::size_t i = 0; i < there.size(); ++i) times_.push_back({sorted[i], there[i]});
   return noErr;
 }
@@ -268,10 +305,7 @@ OSErr PlannedPictures::planBlackBefore(const Scene& scene, std::int32_t first, b
   const std::optional<std::string> frame = read(first, black.description, &index);
   if (!frame) return noErr;
   const auto description = reinterpret_cast<ImageDescriptionHandle>(Handle{black.description});
-  OwnedHandle settings;
-  if ((*description)->codec == 'avc1' &&
-      GetImageDescriptionExtension(description, settings.out(), 'avcC', 1) == noErr)
-    *buildsOnIt = !beginsAnewInH264(*frame, bytesIn(settings));
+  *buildsOnIt = goesOnCounting(*frame, description);
   if (fillsGap || *buildsOnIt) black.made = blackLike(description, index, static_cast<Size>(frame->size()));
   *buildsOnIt &= black.made != nullptr;
   if (!black.made) return noErr;

@@ -29,6 +29,7 @@ class PlannedPictures : public PlannedTrack {
   };
 
   [[nodiscard]] OSErr findScenes();
+  bool canBeginClip(std::int32_t sample) const;
   [[nodiscard]] OSErr refineScale();
   void findGaps();
   [[nodiscard]] OSErr planGaps();

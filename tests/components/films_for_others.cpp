@@ -495,27 +495,38 @@ TEST(FilmsForOthers, PlayClipsOfSeveralSourcesOneAfterTheOther) {
   ExitMovies();
 }
 
-// Its decoders forgive no wrong settings, and what they need before a cut must not be seen.
-TEST(FilmsForOthers, PlayCutsOfH265FromSeveralEncoders) {
+// H.265's decoders forgive no wrong settings, what they need before a cut must not be seen, and they put pictures into their
+// order by numbers, which go on in many clips.
+TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
   if (!hasFFmpeg()) GTEST_SKIP();
   std::filesystem::create_symlink(DECODER, scratchFolder() / "halden/Components/decoder.so");
   EnterMovies();
   constexpr int pictures = 50;
   constexpr double perSecond = 25;
-  const std::array<std::string, 3> encoders = {"hvc1 -preset ultrafast -x265-params keyint=20",
-                                               "hev1 -preset medium -x265-params keyint=50:bframes=3",
-                                               "hvc1 -preset fast -x265-params keyint=12:open-gop=1"};
+  const std::string h265 = "libx265 -x265-params log-level=none:", h264 = "libx264 -x264-params ";
+  const std::array<std::string, 5> encoders = {h265 + "keyint=20 -tag:v hvc1 -preset ultrafast",
+                                               h265 + "keyint=50:bframes=3 -tag:v hev1 -preset medium",
+                                               h265 + "keyint=12:open-gop=1 -tag:v hvc1 -preset fast",
+                                               h264 + "keyint=12:bframes=0",
+                                               h264 + "keyint=20:open-gop=1:bframes=3:b-adapt=0"};
   for (std::size_t i = 0; i < encoders.size(); ++i) {
     ASSERT_TRUE(ffmpeg("-f lavfi -i \"color=black:s=64x64:r=25,format=gray,geq=lum=20+4*N\" -frames:v " +
                        std::to_string(pictures) +
-                       " -vf scale=in_range=full:out_range=tv -pix_fmt yuv420p -qp 10 -c:v libx265 -tag:v " +
-                       encoders[i] + ":log-level=none clip" + std::to_string(i) + ".mov"));
+                       " -vf scale=in_range=full:out_range=tv -pix_fmt yuv420p -qp 10 -c:v " + encoders[i] +
+                       " clip" + std::to_string(i) + ".mov"));
   }
   struct Piece {
     int clip, first, count;
   };
-  for (const std::vector<Piece>& pieces : {std::vector<Piece>{{0, 7, 20}, {1, 15, 20}, {2, 5, 20}},
-                                           {{1, 30, 10}, {0, 0, 25}, {1, 8, 9}, {2, 17, 30}}}) {
+  for (const std::vector<Piece>& pieces :
+       {std::vector<Piece>{{0, 7, 20}, {1, 15, 20}, {2, 5, 20}},
+        {{1, 30, 10}, {0, 0, 25}, {1, 8, 9}, {2, 17, 30}},
+        // The first one needs a picture that comes behind it.
+        {{4, 9, 1}, {3, 20, 15}, {4, 30, 2}, {4, 5, 9}},
+        // The second one begins with a key frame, and seems to follow the first one.
+        {{4, 5, 33}, {4, 20, 25}},
+        {{2, 0, 12}, {2, 24, 20}}}) {
+    SCOPED_TRACE(pieces.size() * 1000 + static_cast<std::size_t>(pieces[0].first));
     const Movie film = NewMovie(newMovieActive);
     std::vector<int> expected;
     for (const auto& [number, first, count] : pieces) {
@@ -529,7 +540,8 @@ TEST(FilmsForOthers, PlayCutsOfH265FromSeveralEncoders) {
     ASSERT_EQ(save(film, inOnePiece, "saved.mov"), noErr);
     DisposeMovie(film);
     EXPECT_EQ(ffprobe("saved.mov", "stream=codec_type"), std::vector<std::string>{"video"});
-    ASSERT_TRUE(ffmpeg("-i saved.mov -fps_mode passthrough -pix_fmt gray -f rawvideo shown"));
+    // At an even rate, so that one at a wrong time is missing or comes twice.
+    ASSERT_TRUE(ffmpeg("-i saved.mov -r 25 -fps_mode cfr -pix_fmt gray -f rawvideo shown"));
     const std::string shown = read("shown");
     ASSERT_EQ(shown.size(), expected.size() * 64 * 64);
     const MovieIn saved("saved.mov");
