@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "handler.h"
+#include "host/clock.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/decoding_ahead.h"
 #include "kinemo/errors.h"
@@ -15,6 +16,8 @@ namespace {
 
 // So many pictures wait for their time. Each needs as much memory as the window of a large display.
 constexpr int mostPicturesAhead = 3;
+// Behind the wanted one, where somebody goes back.
+constexpr int mostPicturesBefore = 8;
 // Of frames that only lead on the codec gets more.
 constexpr int mostFramesAhead = 8;
 // Also where no pictures come of them, as behind the end of a file that was cut off. All on the way from a key frame to
@@ -23,6 +26,8 @@ constexpr int mostFrames = 96;
 
 // While the film is late, one in so many is seen.
 constexpr std::int64_t seenOnTheWay = 8;
+
+constexpr std::uint64_t longestReading = 20'000'000;
 
 // Also on a busy machine.
 constexpr std::chrono::seconds patience(3);
@@ -70,7 +75,7 @@ void UpcomingPictures::tellSize() {
     KMSetComponentProperty(codec_, decodingAhead, sizeOfPictures, sizeof size, &size);
 }
 
-bool UpcomingPictures::begin(Component codec, std::int64_t keyFrame) {
+bool UpcomingPictures::begin(Component codec, std::int64_t keyFrame, bool goesBack) {
   OwnedHandle description;
   if (state_ == State::failed) return false;
   if (copySampleDescription(&handler_, keyFrame, description.out()) != noErr) return false;
@@ -87,6 +92,7 @@ bool UpcomingPictures::begin(Component codec, std::int64_t keyFrame) {
     description_ = std::move(description);
   }
   start_ = next_ = keyFrame;
+  goesBack_ = goesBack;
   state_ = State::goesOn;
   return true;
 }
@@ -117,7 +123,14 @@ bool UpcomingPictures::leadTo(std::int64_t sample) const {
 
 // --- Frames that go to the codec
 
-bool UpcomingPictures::hasRoomFor(bool isSeen) {
+// Pictures before the wanted one stay from then on.
+TimeValue64 UpcomingPictures::keptSince(std::int64_t wanted, TimeValue64 since) const {
+  const Samples& samples = handler_.samples();
+  const bool isStep = goesBack_ && since == noOther;
+  return samples.displayTimeOf(isStep ? std::max(start_, wanted - mostPicturesBefore) : wanted);
+}
+
+bool UpcomingPictures::hasRoomFor(bool isSeen, TimeValue64 start) {
   const Lock lock(mutex_);
   const auto count = [&](auto is) {
     mutex_.isHeld();
@@ -125,8 +138,10 @@ bool UpcomingPictures::hasRoomFor(bool isSeen) {
   };
   if (std::ssize(frames_) >= mostFrames) return false;
   if (!isSeen) return count([](const Frame& each) { return !each.isBegun; }) < mostFramesAhead;
-  return count([](const Frame& each) { return each.isSeen && (each.buffer || !each.isBegun); }) <
-         mostPicturesAhead;
+  return count([&](const Frame& each) {
+           return each.isSeen && (each.buffer || !each.isBegun) &&
+                  handler_.samples().displayTimeOf(each.sample) >= start;
+         }) < mostPicturesAhead;
 }
 
 void UpcomingPictures::finish() {
@@ -156,8 +171,9 @@ bool UpcomingPictures::handOver(std::int64_t wanted, TimeValue64 since) {
     ++next_;
     return true;
   }
-  const bool isSeen = time >= wantedTime || (time >= since && next_ % seenOnTheWay == 0);
-  if (!hasRoomFor(isSeen)) return false;
+  const bool isSeen = time >= keptSince(wanted, since) || (time >= since && next_ % seenOnTheWay == 0);
+  const TimeValue64 ahead = since == noOther ? wantedTime : INT64_MIN;
+  if (!hasRoomFor(isSeen && time >= ahead, ahead)) return false;
   OwnedHandle description;
   Handle data = data_.release();
   const OSErr error = readFrame(&handler_, next_, description.out(), &data, false);
@@ -263,7 +279,7 @@ std::int64_t UpcomingPictures::take(std::int64_t wanted, TimeValue64 since, Pict
     const auto best = findBest(wanted, since);
     if (best != frames_.end() && show(best->second.buffer, picture) == noErr) {
       taken = best->second.sample;
-      time = samples.displayTimeOf(taken);
+      time = std::min(samples.displayTimeOf(taken), keptSince(wanted, since));
     }
     for (auto frame = frames_.begin(); frame != frames_.end();) {
       const auto next = std::next(frame);
@@ -275,7 +291,10 @@ std::int64_t UpcomingPictures::take(std::int64_t wanted, TimeValue64 since, Pict
     }
   }
   over.clear();
-  handOverAll(wanted, since);
+  // Many frames can lie on the way, and a program's window must not wait until all are read.
+  const std::uint64_t end = HostNanoseconds() + longestReading;
+  while (handOver(wanted, since) && HostNanoseconds() < end) {
+  }
   return taken;
 }
 
@@ -313,6 +332,7 @@ bool UpcomingPictures::takeNow(std::int64_t wanted, Picture* picture) {
   for (;;) {
     const std::uint32_t known = reports();
     if (take(wanted, noOther, picture) == wanted) return true;
+    handOverAll(wanted, noOther);
     if (waitForData(wanted) || !leadTo(wanted) || lack(wanted) || !waitForReports(known, patience))
       return false;
   }

@@ -23,8 +23,9 @@ class UpcomingPictures {
   UpcomingPictures(const UpcomingPictures&) = delete;
   UpcomingPictures& operator=(const UpcomingPictures&) = delete;
 
-  // Goes on at a key frame, with an instance of the codec that made the film's other pictures. False: it cannot.
-  bool begin(Component codec, std::int64_t keyFrame);
+  // Goes on at a key frame, with an instance of the codec that made the film's other pictures. False: it cannot. Who goes
+  // back step by step wants some of the pictures before each next.
+  bool begin(Component codec, std::int64_t keyFrame, bool goesBack);
   void end();
   // Whether the sample comes without beginning anew.
   bool leadTo(std::int64_t sample) const;
@@ -64,7 +65,9 @@ class UpcomingPictures {
   [[nodiscard]] OSErr open(Component codec, Handle description);
   Rect wholeSize() const;
   void tellSize();
-  bool hasRoomFor(bool isSeen);
+  // Pictures before `start` do not count.
+  bool hasRoomFor(bool isSeen, TimeValue64 start);
+  TimeValue64 keptSince(std::int64_t wanted, TimeValue64 since) const;
   // False: no more can be handed over now.
   bool handOver(std::int64_t wanted, TimeValue64 since);
   void handOverAll(std::int64_t wanted, TimeValue64 since);
@@ -84,6 +87,7 @@ class UpcomingPictures {
   Rect size_{};  // that the codec's pictures have from now on
   State state_ = State::ended;
   std::int64_t start_ = 0, next_ = 0;  // samples: the first that was handed over, and the next one
+  bool goesBack_ = false;
   std::int64_t number_ = 0;
 
   mutable Mutex mutex_;

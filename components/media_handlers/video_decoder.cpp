@@ -8,6 +8,7 @@
 
 #include "handler.h"
 #include "host/clock.h"
+#include "host/drop_error.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/image_descriptions.h"
@@ -256,13 +257,28 @@ void VideoDecoder::forgetOwn() {
 bool VideoDecoder::usesUpcoming(const ShownSample& shown, bool plays) {
   const std::int64_t sample = shown.number;
   if (upcoming_.leadTo(sample) && (plays || !upcoming_.lack(sample))) return true;
+  // In a film that plays backward each picture needs most of those before.
+  const bool goesBack = goesBackTo(sample),
+             comesSoon = shown.canComeLater && (!goesBack || handler_.display.rate == 0);
+  if (comesSoon && !codec_) findCodec(sample);
   noteCodec();
-  if (plays && codec_ && HostNanoseconds() >= asksAgainAt_ && handler_.display.format == 32) {
-    if (upcoming_.begin(codec_, handler_.samples().decodingStart(sample, timeOf(sample)))) return true;
+  if (comesSoon && codec_ && HostNanoseconds() >= asksAgainAt_ && handler_.display.format == 32) {
+    if (upcoming_.begin(codec_, handler_.samples().decodingStart(sample, timeOf(sample)), goesBack))
+      return true;
     asksAgainAt_ = HostNanoseconds() + pauseBetweenTries;
   }
   upcoming_.end();
   return false;
+}
+
+// Opens it, where that has not been done for another picture.
+void VideoDecoder::findCodec(std::int64_t sample) {
+  OwnedHandle description;
+  if (sequence_ || copySampleDescription(&handler_, sample, description.out()) != noErr ||
+      !isLarge(description))
+    return;
+  goTo(sample);
+  dropError("whoever decodes the picture hears of it", begin(description));
 }
 
 void VideoDecoder::noteCodec() {
@@ -289,16 +305,11 @@ TimeValue64 VideoDecoder::earliestFor(const ShownSample& shown) const {
 // Opening a codec, and its first pictures, take longer than a picture is seen: a film whose clock runs by then begins
 // late, and may not catch up for seconds.
 void VideoDecoder::prepare(std::int64_t sample) {
-  OwnedHandle description;
-  if (copySampleDescription(&handler_, sample, description.out()) != noErr || !isLarge(description)) return;
   const std::int64_t start = handler_.samples().decodingStart(sample, timeOf(sample));
   if (sample - start >= shortWay) return;
-  if (!sequence_ && !upcoming_.leadTo(sample)) {
-    goTo(sample);
-    if (begin(description) != noErr) return;
-  }
   ShownSample shown;
   shown.number = sample;
+  shown.canComeLater = true;
   if (usesUpcoming(shown, true)) upcoming_.prepare(sample);
 }
 

@@ -51,6 +51,7 @@ class VideoDecoder {
 
   // A large film that plays needs a codec that decodes ahead.
   bool usesUpcoming(const ShownSample& shown, bool plays);
+  void findCodec(std::int64_t sample);
   void noteCodec();
   // False: there is no new one.
   bool takeUpcoming(const ShownSample& shown, bool plays, Picture* picture);

@@ -5,6 +5,7 @@
 
 #include "host/testing/clock.h"
 #include "kinemo/kinemo.h"
+#include "kinemo/own_plug_ins/tasking.h"
 #include "tests/support/codec_ahead.h"
 #include "tests/support/patience.h"
 
@@ -85,6 +86,24 @@ TEST_F(DecodingAhead, ShowsTheRightPicturesHoweverFramesAreCompleted) {
     film.play(12, 14);
     if (HasFatalFailure()) return;
   }  // each film ends while its next pictures are made
+}
+
+// A jump can lead far from a key frame. The program's thread does nothing for that which takes long.
+TEST_F(DecodingAhead, ShowsWhereAFilmThatStandsStillIsSent) {
+  CodecAhead::manner = CodecAhead::inOrder;
+  const Seen film;
+  CodecAhead::drawn = 0;
+  for (const int i : {35, 36, 18, 17, 16, 9, 10, 11, 2, 1, 0, 39}) {
+    SetMovieTimeValue(film.movie, i * CodecAhead::duration);
+    EXPECT_TRUE(comesTrue([&] {
+      StoppedClock().advance(0.001);
+      TaskMovie(film.movie, movieTaskGoesOnLater, nullptr);
+      return film.shade() == CodecAhead::shadeOf(i);
+    })) << i
+        << " shows " << film.shade();
+  }
+  EXPECT_EQ(CodecAhead::drawn, 0);
+  EXPECT_EQ(film.at(25), CodecAhead::shadeOf(25)) << "who may read the picture now gets it now";
 }
 
 TEST_F(DecodingAhead, LosesNoMoreThanADamagedFrame) {

@@ -27,6 +27,7 @@
 #include "kinemo/easy.h"
 #include "kinemo/kinemo.h"
 #include "tests/movie/video.h"
+#include "tests/support/codec_ahead.h"
 #include "tests/support/host_folder.h"
 #include "tests/ui/graphics/graphics.h"
 
@@ -155,6 +156,40 @@ TEST_F(MovieViews, ShowKeyFramesWhileTheirKnobIsDragged) {
   EXPECT_EQ(times.end()[-2], 3 * second) << "the last key frame";
   EXPECT_GT(times.back(), 5 * second);
   EXPECT_EQ(GetMovieTime(movie, nullptr), times.back());
+}
+
+TEST_F(MovieViews, AreDrawnOnceForEachChange) {
+  const UXViewRef view = makeView();
+  wait(0.1);
+  UXViewRef pictures = UXViewGetFirstSubview(view);
+  for (UXRect frame{}; UXViewGetFrame(pictures, &frame), frame.origin.y > 0;)
+    pictures = UXViewGetNextView(pictures);
+  int drawn = 0;
+  const auto count = [](EventHandlerCallRef, EventRef, Word drawn) {
+    ++*drawn.to<int*>();
+    return OSErr{eventNotHandledErr};
+  };
+  InstallEventHandler(GetControlEventTarget(pictures), count, controlDraw, &drawn, nullptr);
+  const UXRect half{{50, 0}, 50, 56};
+  UXViewSetFrame(view, &half);
+  wait(0.1);
+  EXPECT_EQ(drawn, 1);
+}
+
+// The picture that is there is seen until the wanted one comes, which needs many others before it.
+TEST_F(MovieViews, DoNotWaitForPicturesWhenTheyAreDrawn) {
+  CodecAhead::add();
+  const Movie plain = std::exchange(movie, CodecAhead::film());
+  const UXViewRef view = makeView();
+  wait(0.1);
+  SetMovieTimeValue(movie, 35 * CodecAhead::duration);
+  CodecAhead::drawn = 0;
+  const char before = colorAt(2, 0);
+  UXViewSetNeedsDisplay(view, true);
+  UpdateWindows();
+  EXPECT_EQ(CodecAhead::drawn, 0);
+  EXPECT_EQ(colorAt(2, 0), before);
+  DisposeMovie(std::exchange(movie, plain));
 }
 
 TEST_F(MovieViews, HoldTheScreenSaverWhileTheyPlay) {

@@ -11,9 +11,11 @@
 #include "host/mirel/string.h"
 #include "kinemo/controller_actions.h"
 #include "kinemo/controller_views.h"
+#include "kinemo/own_plug_ins/tasking.h"
 #include "movie/movie_pictures.h"
 #include "movie/movie_properties.h"
 #include "movie/tasking.h"
+#include "output/drawn_port.h"
 #include "output/visual_context.h"
 #include "ui/movie_views/movie.h"
 
@@ -21,7 +23,17 @@ namespace {
 
 OSErr updateBox(UXMovieContentViewRecord& record) {
   if (!std::exchange(record.needsBoxUpdate, false) || !record.owner) return noErr;
-  return UXMovieViewUpdateMovieBox(*record.owner);
+  return placeMovie(*record.owner);
+}
+
+// A program that is served comes again soon: the picture that is there is seen until then. Only the first one has none
+// before it.
+void showMovie(const UXMovieViewRecord& owner) {
+  if (owner.autoIdle && hasDrawnInItsPort(owner.movie())) {
+    TaskMovie_priv(owner.movie(), movieTaskGoesOnLater, nullptr);
+  } else {
+    MoviesTask_priv(owner.movie(), 0);
+  }
 }
 
 OSErr draw(UXMovieContentViewRecord& record) {
@@ -31,7 +43,7 @@ OSErr draw(UXMovieContentViewRecord& record) {
   if (!record.owner || !record.owner->movie()) return noErr;
   if (!record.surface) record.owner->place.followView();
   if (const OSErr error = UpdateMovie_priv(record.owner->movie())) return error;
-  if (record.owner && record.owner->movie()) MoviesTask_priv(record.owner->movie(), 0);
+  if (record.owner && record.owner->movie()) showMovie(*record.owner);
   if (record.surface) record.surface->render();
   return noErr;
 }
@@ -51,7 +63,7 @@ OSErr getPartRegion(UXMovieContentViewRecord& record, EventRef event) {
   UXViewConvertPoint(&origin, record.view, nullptr);
   if (!(origin == record.lastOrigin)) {
     record.lastOrigin = origin;
-    if (record.owner) dropError("the next layout places it again", UXMovieViewUpdateMovieBox(*record.owner));
+    if (record.owner) dropError("the next layout places it again", placeMovie(*record.owner));
   }
   return UXMovieViewGetPartRegion(event, false);
 }

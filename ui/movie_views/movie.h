@@ -14,7 +14,9 @@ void UXMovieViewDisposeMovie(UXMovieViewRecord& record);
 
 // Draws into the window that the view lies in, if there is one.
 void UXMovieViewUpdateMoviePort(UXMovieViewRecord& record);
-// Gives the movie the content view's place.
+// Gives the movie the content view's place. Views that are being drawn need no more.
+[[nodiscard]] OSErr placeMovie(UXMovieViewRecord& record);
+// The same, and all is drawn again.
 [[nodiscard]] OSErr UXMovieViewUpdateMovieBox(UXMovieViewRecord& record);
 // What can be seen of the content view, in its coordinates.
 UXRect UXMovieViewGetClipRect(const UXMovieViewRecord& record);

@@ -113,16 +113,19 @@ UXRect UXMovieViewGetClipRect(const UXMovieViewRecord& record) {
   return clip;
 }
 
-OSErr UXMovieViewUpdateMovieBox(UXMovieViewRecord& record) {
+OSErr placeMovie(UXMovieViewRecord& record) {
   if (!record.movie() || !record.contentRecord || record.place.isElsewhere()) return noErr;
   UXRect frame{};
   UXViewGetBounds(record.contentView, &frame);
   record.contentRecord->clipRect = UXMovieViewGetClipRect(record);
   UXRect clip = record.contentRecord->clipRect;
   UXViewConvertRect(&clip, record.contentView, nullptr);
-  const OSErr error =
-      record.contentRecord->surface ? placeOnSurface(record, frame, clip) : placeInPort(record, frame);
-  if (error != noErr) return error;
+  return record.contentRecord->surface ? placeOnSurface(record, frame, clip) : placeInPort(record, frame);
+}
+
+OSErr UXMovieViewUpdateMovieBox(UXMovieViewRecord& record) {
+  if (const OSErr error = placeMovie(record)) return error;
+  if (!record.movie() || !record.contentRecord || record.place.isElsewhere()) return noErr;
   for (const UXViewRef each : {record.view, record.contentView, record.controllerView})
     UXViewSetNeedsDisplay(each, true);
   return noErr;
