@@ -64,7 +64,7 @@ void shareMarks(ComponentInstance from, std::int16_t index, ComponentInstance to
     MediaSetPrivateInfo(to, mediaDataMarks, there, Handle{marks});
 }
 
-static bool hasLostClip(ComponentInstance media, std::int16_t index) {
+bool hasLostClip(ComponentInstance media, std::int16_t index) {
   bool isCutShort = false;
   MediaGetPrivateInfo(media, mediaDataIsCutShort, index, &isCutShort);
   return isCutShort || isOtherData(media, index);

@@ -13,6 +13,7 @@
 #include "moviefile/files/replaced_files.h"
 #include "moviefile/files/safe_save.h"
 #include "moviefile/files/storage.h"
+#include "moviefile/held_files.h"
 #include "moviefile/open/importer_choice.h"
 
 OSErr checkIsNotImported(ComponentInstance dataHandler) {
@@ -46,6 +47,7 @@ OSErr checkIsForMedia(Media media, std::int16_t dataRefIndex, ComponentInstance 
   FSRef file;
   const Movie movie = (*(*media)->track)->movie;
   if (!naming.isByFilm || !findFileOf(dataHandler, &file) || isKnownFile(movie, file)) return noErr;
+  if (hasLostClip((*media)->handler, dataRefIndex)) return noMovieFound;
   HandlerStorage storage(dataHandler);
   FileLayout layout;
   if (const OSErr error = readLayout(storage, &layout))

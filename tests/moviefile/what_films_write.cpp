@@ -220,6 +220,30 @@ TEST_F(WhatFilmsWrite, IsInTheDataFilesOfItsOwnProgram) {
   }
 }
 
+TEST_F(WhatFilmsWrite, IsInNoDataFileThatTookThePlaceOfItsOwn) {
+  const fs::path data = home / "data";
+  const DataRef film = aliasOf(home / "film.mov");
+  const DataRef references[] = {aliasOf(data), url("file://" + data.string())};
+  for (int turn = 0; turn < 4; ++turn) {
+    const DataRef& named = references[turn % 2];
+    const std::string another = atom('mdat', std::string(turn < 2 ? 9 : 999, 'x'));  // shorter, and longer
+    SCOPED_TRACE(turn);
+    write(data, "");
+    ComponentInstance storage = nullptr;
+    const Movie made = create(film, &storage);
+    EXPECT_EQ(
+        add(NewTrackMedia(NewMovieTrack(made, 0, 0, 0), 'vide', 600, named.handle, named.type), "first"),
+        noErr);
+    save(made, storage);
+    fs::remove(data);
+    write(data, another);
+    const Movie movie = open(film);
+    EXPECT_NE(addToLastTrack(movie), noErr);
+    DisposeMovie(movie);
+    EXPECT_EQ(contentsOf(data), another);
+  }
+}
+
 TEST_F(WhatFilmsWrite, IsInTheNewDataFileThatWasCopiedWithTheFilm) {
   const fs::path project = home / "project", copy = home / "copy";
   fs::create_directory(project);
