@@ -33,8 +33,9 @@ std::string fileOfSideFile(const std::string& sidePath) {
 }
 
 bool isShutOut(OSErr error, const std::string& sidePath) {
+  if (error != permErr) return false;
   const std::string folder = folderOfPath(sidePath);
-  return error == permErr && itemExists(folder) && (!isFolder(folder) || !itemExists(sidePath));
+  return itemExists(folder) && (!isFolder(folder) || !itemExists(sidePath));
 }
 
 OSErr removeSideFile(const std::string& sidePath) {

@@ -55,7 +55,9 @@ OSErr DKFindPlace_priv(Handle alias, FSRef* folder, HFSUniStr255* name) {
   FSRef item;
   bool isBehindLink = false;
   if (FSMakeFSRefUnicode(folder, name->length, name->unicode, 0, &item) != noErr) return noErr;
-  if (const OSErr resolved = FSFindReplaced(&item, &isBehindLink)) return resolved;
+  const OSErr resolved = FSFindReplaced(&item, &isBehindLink);
+  if (resolved != noErr)  // else nobody knows what is behind it
+    return resolved == permErr || resolved == paramErr ? resolved : OSErr{noErr};
   const OSErr found =
       isBehindLink ? FSGetCatalogInfo(&item, 0, nullptr, name, nullptr, folder) : OSErr{noErr};
   return found == noErr ? checkWritable(item) : found;
