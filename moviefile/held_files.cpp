@@ -8,6 +8,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/data_handlers.h"
+#include "kinemo/media_data.h"
 #include "kinemo/own_plug_ins/clip_marks.h"
 #include "kinemo/own_plug_ins/data_sources.h"
 #include "kinemo/own_plug_ins/media_copies.h"
@@ -97,9 +98,13 @@ RefusedData refusedDataOf(ComponentInstance media, std::int16_t index) {
   return refused;
 }
 
+// For another movie. What is a film's own file is no place for what that gets.
 static FileNaming namingOf(ComponentInstance media, std::int16_t index) {
   FileNaming naming;
+  std::uint32_t attributes = 0;
   MediaGetPrivateInfo(media, mediaFileNaming, index, &naming);
+  MediaGetDataRefBlob(media, index, nullptr, nullptr, &attributes);
+  naming.isByFilm |= (attributes & dataRefIsSelfReference) != 0;
   return naming;
 }
 void copyNaming(ComponentInstance from, std::int16_t index, ComponentInstance to, std::int16_t there) {

@@ -172,6 +172,28 @@ TEST_F(WhatFilmsWrite, IsInNoFileThatOnlyTheFilmNames) {
   }
 }
 
+// It may lie on a camera's card, or be gone tomorrow.
+TEST_F(WhatFilmsWrite, IsInNoClipThatWasPutIntoAnother) {
+  const DataRef clip = aliasOf(home / "clip.mov");
+  ComponentInstance storage = nullptr;
+  const Movie made = create(clip, &storage);
+  const Track track = NewMovieTrack(made, 0, 0, 0);
+  const Media media = NewTrackMedia(track, 'vide', 600, nullptr, 0);
+  EXPECT_EQ(add(media, "sample"), noErr);
+  EXPECT_EQ(InsertMediaIntoTrack(track, 0, 0, 10, 0x10000), noErr);
+  save(made, storage);
+  const std::string contents = contentsOf(home / "clip.mov");
+  for (const auto& [how, take] : ways) {
+    if (how == ways[0].name) continue;
+    SCOPED_TRACE(how);
+    const Movie film = open(clip), own = create(aliasOf(home / "own.mov"), &storage);
+    EXPECT_EQ(addToLastTrack(take(film, own)), noMovieFound);
+    save(own, storage);
+    DisposeMovie(film);
+    ASSERT_EQ(contentsOf(home / "clip.mov"), contents);
+  }
+}
+
 // Nobody knows which file that would be.
 TEST_F(WhatFilmsWrite, IsInNoFileThatAFilmInMemoryCallsItsOwn) {
   const fs::path victim = home / "empty";
