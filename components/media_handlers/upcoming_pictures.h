@@ -1,4 +1,4 @@
-// Pictures of a film that plays, which its codec makes before their time: see kinemo/decoding_ahead.h.
+// Pictures of a film that plays or is sent elsewhere, which its codec makes meanwhile: see kinemo/decoding_ahead.h.
 #pragma once
 
 #include <chrono>
