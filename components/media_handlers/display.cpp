@@ -246,7 +246,7 @@ bool takeSample(MediaHandler* handler, ShownSample shown, TimeValue time, bool c
   display.error = error;
   if (error == noCodec) display.codecSeed = Display::codecSeedNow();
   if (shown.number == 0 || error != noErr) display.picture.clear();
-  if (shown.number != 0 && (error == unresolvedDataRef || display.hasGap) &&
+  if (shown.number != 0 && (error == unresolvedDataRef || error == eofErr || display.hasGap) &&
       display.hasGap != lacksDataOf(handler, shown.number))
     TrackCompositingChanged(display.track);
   display.frames.frameIsShown();

@@ -11,6 +11,7 @@
 #include "kinemo/movie_time.h"
 #include "kinemo/own_plug_ins/shown_moments.h"
 #include "kinemo/tracks.h"
+#include "render.h"
 #include "shared/whole_call.h"
 
 namespace {
@@ -119,7 +120,13 @@ FoundData findPlayedData(MediaHandler* handler) {
 
 bool lacksDataOf(MediaHandler* handler, std::int64_t sampleNum) {
   const std::vector<Clip>& clips = handler->samples().clips();
-  return handler->data().isMissing(clips[clipOf(clips, sampleNum)].dataRef);
+  const std::int16_t index = clips[clipOf(clips, sampleNum)].dataRef;
+  MediaData& data = handler->data();
+  if (data.isMissing(index)) return true;
+  StoredSample sample;
+  if (!data.isCutShort(index)) return false;
+  const OSErr error = findSample(handler, sampleNum, false, &sample);
+  return error == eofErr || (error == noErr && data.endsBefore(index, sample.offset + sample.size));
 }
 
 constinit const Operations playedDataOperations = playedDataCalls;

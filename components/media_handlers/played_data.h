@@ -14,5 +14,5 @@ std::vector<bool> playedData(MediaHandler* handler);
 enum class FoundData { all, some, none };
 FoundData findPlayedData(MediaHandler* handler);
 
-// Whether the data of a sample is missing.
+// Whether the data of a sample is missing, with its clip or with the end of that.
 bool lacksDataOf(MediaHandler* handler, std::int64_t sampleNum);

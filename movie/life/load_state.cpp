@@ -56,6 +56,7 @@ ComponentResult GetMovieStatus_priv(Movie movie, Track* problem) {
   if (problem) *problem = nullptr;
   if (!isValid(movie)) return noErr;
   if ((*movie)->loading.status != noErr) return (*movie)->loading.status;
+  ComponentResult found = noErr;
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     Track track = (*movie)->tracks[i];
     takeBackData(track);
@@ -63,10 +64,13 @@ ComponentResult GetMovieStatus_priv(Movie movie, Track* problem) {
     const bool isMissed = (*track)->versionFlags & trackEnabled || (*track)->stateFlags & trackIsUnresolved;
     if (!isMissed) continue;
     const ComponentResult status = statusOf(track);
-    if (status == noErr) continue;
+    // A clip that is gone counts for more than one that has only lost its end.
+    if (status == noErr || (found != noErr && status != unresolvedDataRef)) continue;
     if (problem) *problem = track;
-    return status;
+    found = status;
+    if (found != eofErr) break;
   }
+  if (found != noErr) return found;
   if (lacksTracks(movie)) return badMovieAtom;
   if ((*movie)->importing.error != noErr) return (*movie)->importing.error;
   if (const OSErr error = whyMovieDoesNotArrive(movie)) return error;

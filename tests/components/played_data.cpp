@@ -111,6 +111,19 @@ TEST_F(PlayedData, ThatIsMissingLeavesAGap) {
   EXPECT_EQ(named, pathOf("red.mov"));
 }
 
+// What was seen last stayed there, of whatever clip that was.
+TEST_F(PlayedData, ThatWasCutOffLeavesAGap) {
+  makeProject();
+  const MovieIn project("project.mov");
+  EXPECT_EQ(colorAt(project.movie, second / 2), red);
+  std::filesystem::resize_file(pathOf("red.mov"), 12);
+  EXPECT_EQ(colorAt(project.movie, 3 * second / 2), green);
+  EXPECT_EQ(colorAt(project.movie, 5 * second / 2), blue);
+  EXPECT_EQ(GetMovieStatus(project.movie, nullptr), eofErr);
+  write("blue.mov", read("green.mov"));
+  EXPECT_EQ(GetMovieStatus(project.movie, nullptr), unresolvedDataRef) << "one that is gone counts for more";
+}
+
 TEST_F(PlayedData, ThatIsBackIsSeenAgain) {
   makeProject();
   const std::string red = read("red.mov");
