@@ -504,29 +504,44 @@ TEST(Easy, WhoeverMayNotSaveInPlaceReadsWhy) {
             0);
 }
 
-TEST(Easy, WhoeverMayNotReadAClipReadsWhichOne) {
-  if (!ActingAs::isPossible()) GTEST_SKIP();
-  EXPECT_EQ(easy::run([] {
-              easy::NewFilm made("clip.mov", 1, 1);
-              made.addFrame('raw ', 1, 1, "ARGB", 1);
-              made.save();
-              const easy::File file("film.mov");
-              ComponentInstance storage = nullptr;
-              Movie movie = nullptr;
-              easy::check(CreateMovieStorage(file.dataRef, file.type, 0, 0, createMovieFileDeleteCurFile,
-                                             &storage, &movie));
-              const easy::Film film(movie), clip = easy::open("clip.mov");
-              easy::check(InsertMovieSegment(clip, film, 0, GetMovieDuration(clip), 0));
-              easy::check(AddMovieToStorage(film, storage));
-              easy::check(CloseMovieStorage(storage));
+TEST(Easy, WhoeverLacksAClipReadsWhichOne) {
+  // It opens as long as there is one of its clips.
+  const auto makeFilm = [](const std::string& clip) {
+    const easy::File file("film.mov");
+    ComponentInstance storage = nullptr;
+    Movie movie = nullptr;
+    easy::check(
+        CreateMovieStorage(file.dataRef, file.type, 0, 0, createMovieFileDeleteCurFile, &storage, &movie));
+    const easy::Film film(movie);
+    for (const std::string& path : {std::string("here.mov"), clip}) {
+      easy::NewFilm made(path, 1, 1);
+      made.addFrame('raw ', 1, 1, "ARGB", 1);
+      made.save();
+      const easy::Film part = easy::open(path);
+      easy::check(InsertMovieSegment(part, film, 0, GetMovieDuration(part), 0));
+    }
+    easy::check(AddMovieToStorage(film, storage));
+    easy::check(CloseMovieStorage(storage));
+  };
+  const auto whyNotSaved = [](const std::string& copy) {
+    const easy::Film film = easy::open("film.mov");
+    return textOf([&] { easy::save(film, copy); });
+  };
+  std::filesystem::create_directory("clips");
+  std::filesystem::create_directory("theirs");
+  EXPECT_EQ(easy::run([&] {
+              makeFilm("clips/gone.mov");
+              std::filesystem::remove_all("clips");
+              const std::string text = whyNotSaved("copy.mov");
+              EXPECT_NE(text.find("gone.mov\u201d was not found"), std::string::npos) << text;
+              makeFilm("clip.mov");
             }),
             0);
-  std::filesystem::create_directory("theirs");
+  if (!ActingAs::isPossible()) return;
   EXPECT_EQ(chmod(scratchFolder().c_str(), 0755) + chmod("theirs", 0777) + chmod("clip.mov", 0600), 0);
-  EXPECT_EQ(easy::run([] {
+  EXPECT_EQ(easy::run([&] {
               const ActingAs other(4711, 4711);
-              const easy::Film film = easy::open("film.mov");
-              const std::string text = textOf([&] { easy::save(film, "theirs/copy.mov"); });
+              const std::string text = whyNotSaved("theirs/copy.mov");
               EXPECT_NE(text.find("clip.mov\u201d could not be read"), std::string::npos) << text;
             }),
             0);

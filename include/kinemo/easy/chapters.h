@@ -13,16 +13,6 @@
 
 namespace easy {
 
-inline std::string utf8Of(MRStringRef string) {
-  std::string text(
-      static_cast<std::size_t>(MRStringGetMaximumSizeForEncoding(MRStringGetLength(string), encodingUTF8)) +
-          1,
-      '\0');
-  MRStringGetCString(string, text.data(), static_cast<MRIndex>(text.size()), encodingUTF8);
-  text.resize(text.find('\0'));
-  return text;
-}
-
 struct Chapter {
   std::string name;
   TimeValue start, end;  // in the movie's time scale

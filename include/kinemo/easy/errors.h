@@ -10,6 +10,7 @@
 #include <string>
 #include <utility>
 
+#include "host/mirel/string.h"
 #include "host/text.h"
 #include "kinemo/kinemo.h"
 
@@ -43,6 +44,16 @@ inline std::string convert(const std::string& text, TextEncoding from, TextEncod
   TECDisposeConverter(converter);
   made.resize(static_cast<std::size_t>(produced));
   return made;
+}
+
+inline std::string utf8Of(MRStringRef string) {
+  std::string text(
+      static_cast<std::size_t>(MRStringGetMaximumSizeForEncoding(MRStringGetLength(string), encodingUTF8)) +
+          1,
+      '\0');
+  MRStringGetCString(string, text.data(), static_cast<MRIndex>(text.size()), encodingUTF8);
+  text.resize(text.find('\0'));
+  return text;
 }
 
 // Why a file is no movie. Most media files consist of atoms: a size, a type of four characters, and data. One

@@ -160,6 +160,10 @@ struct Source {
     const std::string address(*data, strnlen(*data, static_cast<std::size_t>(GetHandleSize(data))));
     isOnServer = type == 'url ' && address.starts_with("http");
     name = isOnServer ? address : pathOf(dataRef, type);
+    Owned<MRStringRef> nameAlone;  // where its folder is gone too, nobody knows the path
+    if (name.empty() && KMGetDataReferenceTargetNameMRString(dataRef, type, nameAlone.out()) == noErr &&
+        nameAlone)
+      name = utf8Of(nameAlone);
   }
   std::string name;
   bool isOnServer = false;
