@@ -8,6 +8,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/coverage.h"
 #include "kinemo/media.h"
+#include "kinemo/media_data.h"
 #include "kinemo/movie_time.h"
 #include "kinemo/own_plug_ins/shown_moments.h"
 #include "kinemo/tracks.h"
@@ -123,8 +124,12 @@ bool lacksDataOf(MediaHandler* handler, std::int64_t sampleNum) {
   const std::int16_t index = clips[clipOf(clips, sampleNum)].dataRef;
   MediaData& data = handler->data();
   if (data.isMissing(index)) return true;
+  // Of a film that was cut off itself the last whole picture stays.
+  std::uint32_t attributes = 0;
   StoredSample sample;
-  if (!data.isCutShort(index)) return false;
+  if (data.get(index, nullptr, nullptr, &attributes) != noErr || attributes & dataRefIsSelfReference ||
+      !data.isCutShort(index))
+    return false;
   const OSErr error = findSample(handler, sampleNum, false, &sample);
   return error == eofErr || (error == noErr && data.endsBefore(index, sample.offset + sample.size));
 }
