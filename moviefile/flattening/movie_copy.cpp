@@ -8,6 +8,7 @@
 #include "editing/edit_list.h"
 #include "editing/editing.h"
 #include "editing/progress.h"
+#include "editing/track_pairs.h"
 #include "foundation/movies_error.h"
 #include "host/counting.h"
 #include "host/drop_error.h"
@@ -75,6 +76,16 @@ OSErr MovieCopy::copyReferences() {
       });
       if (error != noErr) return error;
     }
+  }
+  // Of a clip's part there may be nothing left of the track that told its chapters.
+  const auto pictures =
+      std::ranges::find_if(copies_, [](const TrackCopy& one) { return hasPictures(one.source); });
+  for (std::int32_t i = 0; pictures != copies_.end() && i < (*source_)->trackCount; ++i) {
+    const Track track = (*source_)->tracks[i];
+    const Track chapters = copyOf(track) ? nullptr : copyOf(GetTrackReference_priv(track, 'chap', 1));
+    if (!chapters || GetTrackReference_priv(pictures->target, 'chap', 1)) continue;
+    error = AddTrackReference_priv(pictures->target, chapters, 'chap', nullptr);
+    if (error != noErr) return error;
   }
   return noErr;
 }

@@ -342,6 +342,19 @@ TEST_F(Flattening, LeavesOutDisabledTracks) {
   DisposeMovie(flat);
 }
 
+// Of a clip's part there may be nothing left of the track that tells them.
+TEST_F(Flattening, KeepsTheChaptersOfAPart) {
+  Film film("rr");
+  const Track rest = film.addTrack("b"), chapters = film.addTrack("kk");
+  AddTrackReference(rest, chapters, 'chap', nullptr);
+  ASSERT_EQ(DeleteTrackSegment(rest, 0, frame), noErr);
+  const Movie flat = flatten(film, 0);
+  ASSERT_NE(flat, nullptr) << GetMoviesError();
+  ASSERT_EQ(GetMovieTrackCount(flat), 2);
+  EXPECT_EQ(GetTrackReference(GetMovieIndTrack(flat, 1), 'chap', 1), GetMovieIndTrack(flat, 2));
+  DisposeMovie(flat);
+}
+
 // Clips that follow each other become one track.
 TEST_F(Flattening, KeepsTheNamesAndDataOfAllClips) {
   Film film("r");
