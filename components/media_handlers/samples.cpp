@@ -378,8 +378,8 @@ void Samples::setPreferredChunkSize(std::int32_t size) {
 
 const std::vector<Chunk>& Samples::chunks() {
   if (!chunks_.empty()) return chunks_;
-  // However much data there is, there are not more than some million chunks.
-  const std::int64_t limit = std::max<std::int64_t>(preferredChunkSize_, totals_.dataSize >> 20);
+  // However much data there is, or a damaged film claims, there are not more than some hundred thousand chunks.
+  const std::int64_t limit = std::max<std::int64_t>(preferredChunkSize_, totals_.dataSize >> 16);
   std::vector<Chunk> all;  // memory may run out in the middle
   bool wasWhole = false;
   for (const KMSampleTableEntry& entry : entries()) {

@@ -292,6 +292,9 @@ FoundSound SoundSource::readEdits(std::int64_t first, std::uint32_t frames, floa
 // Reads what one description of the media has of a stretch, and says how many frames that were.
 FoundSound SoundSource::readStretch(const Stretch& stretch, std::int64_t first, std::uint32_t frames,
                                     std::uint32_t offset, float* const* channels, std::uint32_t* done) {
+  // Then even the lowest tone is too high for anybody, and each frame would have packets of its own to decode.
+  constexpr double mostSpeed = 1000;
+  if (std::abs(stretch.speed) > mostSpeed) return FoundSound::silence;
   const double rate = frameRate(), mediaScale = handler_.display.mediaScale;
   const double seconds =
       stretch.mediaStart + (static_cast<double>(first) / rate - stretch.start) * stretch.speed;

@@ -30,8 +30,9 @@ OSErr PlannedTexts::plan() {
   const TimeValue64 length = edits.empty() ? 0 : edits.back().end;
   std::vector<ShownByTrack> texts;
   TimeValue64 gaps = 0;
+  constexpr std::size_t mostTexts = 1 << 20;  // each is looked for by itself
   for (TimeValue64 moment = 0; moment < length; moment = texts.back().moments.end) {
-    if (texts.size() == mostSamples) return tooLarge;
+    if (texts.size() == mostTexts) return tooLarge;
     texts.push_back(shownAt(from_, moment));
     ShownMoments& moments = texts.back().moments;
     moments = {moment, std::min(moments.end, length)};

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "host/clock.h"
+#include "host/fixed.h"
 #include "host/grevel.h"
 #include "host/testing/clock.h"
 #include "kinemo/kinemo.h"
@@ -157,15 +158,17 @@ TEST(OddFilms, TakeNoMoreTimeAndMemoryThanOthers) {
     CloseMovieFile(fork);
     if (movie) {
       for (const TimeValue time : {0, 300, 599}) draw(movie, time);
+      PrerollMovie(movie, 0, fixedOne);
       if (const Movie made = FlattenMovieData(movie, flattenAddMovieToDataFork, &flat, 'test', 0,
                                               createMovieFileDeleteCurFile))
         DisposeMovie(made);
       FSSpec output = copy;
-      ConvertMovieToFile(movie, nullptr, &output, 'MooV', 'test', 0, nullptr, 0, nullptr);
+      ConvertMovieToFile(movie, nullptr, &output, 'MooV', 'test', 0, nullptr, conversionReplacesFile,
+                         nullptr);
       SetMovieSelection(movie, 0, 600);
       const Movie clip = CopyMovieSelection(movie);
       output = wave;
-      ConvertMovieToFile(clip, nullptr, &output, 'WAVE', 'test', 0, nullptr, 0, nullptr);
+      ConvertMovieToFile(clip, nullptr, &output, 'WAVE', 'test', 0, nullptr, conversionReplacesFile, nullptr);
       DisposeMovie(clip);
       const Media media = GetTrackMedia(GetMovieIndTrack(movie, 1));
       const DescribedImage description(16, 16);
