@@ -512,8 +512,11 @@ OSErr MediaData::hasBegun(std::int16_t index) {
 bool MediaData::endsBefore(std::int16_t index, std::int64_t size) {
   ComponentInstance instance;
   std::int64_t whole = 0;
-  return readableHandler(index, &instance) == noErr && getFinalDataSize(instance, &whole) == noErr &&
-         whole < size;
+  if (readableHandler(index, &instance) != noErr || getFinalDataSize(instance, &whole) != noErr ||
+      whole >= size)
+    return false;
+  place(index)->missedAt = whole;
+  return true;
 }
 
 OSErr MediaData::willCome(std::int16_t index, std::int64_t offset, std::int64_t size) {

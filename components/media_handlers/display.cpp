@@ -107,7 +107,8 @@ void waitForChange(const MediaHandler& handler, const ShownSample& shown, TimeVa
   if (handler.preroll.isWaiting()) return display.lookSoon();
   if (standsStill(display)) {
     // The file may still be copied, or become the film's again, and others may give memory back.
-    if (display.error == eofErr || display.error == unresolvedDataRef || display.error == memFullErr) {
+    if (display.hasGap || display.error == eofErr || display.error == unresolvedDataRef ||
+        display.error == memFullErr) {
       KMIdleManagerSetNextIdleTimeDelta(display.idleManager, 1, 1);
     } else {
       KMIdleManagerSetNextIdleTimeNever(display.idleManager);

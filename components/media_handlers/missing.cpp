@@ -214,8 +214,9 @@ OSErr problemOfFiles(MediaHandler* handler, const std::vector<bool>& played) {
 
 OSErr getStatus(MediaHandler* handler, std::int32_t* status) {
   const Display& display = handler->display;
-  // Data can have come back since.
-  const bool isOver = display.mayHaveCodecNow() || display.error == unresolvedDataRef;
+  // Data can have come back since, or be played no longer.
+  const bool isOver =
+      display.mayHaveCodecNow() || display.error == unresolvedDataRef || display.error == eofErr;
   OSErr problem = isOver ? OSErr{noErr} : display.error;
   const std::vector<bool> played = playedData(handler);
   if (problem == noErr) problem = problemOfServers(handler, played);

@@ -124,6 +124,30 @@ TEST_F(PlayedData, ThatWasCutOffLeavesAGap) {
   EXPECT_EQ(GetMovieStatus(project.movie, nullptr), unresolvedDataRef) << "one that is gone counts for more";
 }
 
+// The place stayed white until the film was opened again, or its status said that the file ends too early.
+TEST_F(PlayedData, ThatHasItsEndAgainIsSeen) {
+  makeProject();
+  const std::string whole = read("red.mov");
+  StoppedClock clock;
+  const MovieIn project("project.mov");
+  const easy::Canvas canvas(size, size);
+  for (const bool isNewFile : {false, true}) {
+    std::filesystem::resize_file(pathOf("red.mov"), 12);
+    EXPECT_EQ(colorAt(project.movie, second / 2), blue);
+    SetMovieGWorld(project.movie, canvas.world(), nullptr);
+    MoviesTask(project.movie, 0);
+    if (isNewFile) std::filesystem::remove(pathOf("red.mov"));
+    write("red.mov", whole);
+    EXPECT_EQ(GetMovieStatus(project.movie, nullptr), noErr) << isNewFile;
+    for (int i = 0; i < 3; ++i) {
+      clock.advance(1);
+      MoviesTask(project.movie, 0);
+    }
+    EXPECT_EQ(colorIn(canvas), red) << isNewFile;
+    SetMovieGWorld(project.movie, nullptr, nullptr);
+  }
+}
+
 TEST_F(PlayedData, ThatIsBackIsSeenAgain) {
   makeProject();
   const std::string red = read("red.mov");
