@@ -1,8 +1,11 @@
 // A picture is a movie of one frame, which plays from where the picture is if a codec can read it there.
+#include <utility>
+
 #include "host/grevel/worlds.h"
 #include "importer.h"
 #include "kinemo/calls/graphics_importer.h"
 #include "kinemo/graphics_importers.h"
+#include "kinemo/offscreen_worlds.h"
 #include "made_samples.h"
 
 namespace {
@@ -36,13 +39,11 @@ OSErr referToFrame(const ImportCall& call, const StoredFrame& frame) {
   return finishTrack(call, track, AddMediaSampleReferences64(media, description, 1, &sample, nullptr));
 }
 
-// Of 32 bits, on white. The pixels may be NULL.
-OSErr drawPixels(ComponentInstance image, const Rect& bounds, std::string* pixels) {
+// Of 32 bits, on white, without room between the rows.
+OSErr drawPixels(ComponentInstance image, const Rect& bounds, char* pixels) {
   GWorldPtr world = nullptr;
-  OSErr error = NewGWorld(&world, 32, &bounds, nullptr, nullptr, 0);
+  OSErr error = KMNewGWorldFromPtr(&world, 32, &bounds, nullptr, nullptr, 0, pixels, 4 * bounds.right);
   if (error != noErr) return error;
-  const PixMapHandle map = GetPortPixMap(world);
-  LockPixels(map);
   CGrafPtr port = nullptr;
   GDHandle device = nullptr;
   GetGWorld(&port, &device);
@@ -52,10 +53,6 @@ OSErr drawPixels(ComponentInstance image, const Rect& bounds, std::string* pixel
   error = static_cast<OSErr>(GraphicsImportSetGWorld(image, world, nullptr));
   if (error == noErr) error = static_cast<OSErr>(GraphicsImportSetBoundsRect(image, &bounds));
   if (error == noErr) error = static_cast<OSErr>(GraphicsImportDraw(image));
-  const std::size_t rowSize = std::size_t{4} * static_cast<std::size_t>(bounds.right);
-  if (pixels && error == noErr) pixels->reserve(rowSize * static_cast<std::size_t>(bounds.bottom));
-  for (std::int32_t y = 0; pixels && y < bounds.bottom && error == noErr; ++y)
-    pixels->append(GetPixBaseAddr(map) + y * KMGetPixMapHandleRowBytes(map), rowSize);
   DisposeGWorld(world);
   return error;
 }
@@ -69,8 +66,9 @@ OSErr addDrawnFrame(const ImportCall& call, ComponentInstance image) {
   if (EmptyRect(&bounds) || size > INT32_MAX) return noMovieFound;
   // A damaged file can claim any size. Whether it can be drawn shows in a small picture too.
   constexpr std::int64_t much = 1 << 28;
-  constexpr Rect small{0, 0, 16, 16};
-  if (size > much) error = drawPixels(image, small, nullptr);
+  constexpr std::int16_t side = 16;
+  char small[4 * side * side];
+  if (size > much) error = drawPixels(image, {0, 0, side, side}, small);
   if (error != noErr) return error;
   ImageDescription frame{};
   frame.size = sizeof frame;
@@ -83,9 +81,12 @@ OSErr addDrawnFrame(const ImportCall& call, ComponentInstance image) {
   frame.colorTableID = -1;
   OwnedHandle description;
   error = PtrToHand(&frame, description.out(), sizeof frame);
-  MadeTrack made{'vide', bounds.right, bounds.bottom, {{description, {}}}, duration};
-  if (error == noErr) error = drawPixels(image, bounds, &made.samples[0].data);
-  return error == noErr ? addMadeTrack(call, made) : error;
+  if (error != noErr) return error;
+  MadeTrack made{'vide', bounds.right, bounds.bottom, {{description, size}}, {}, duration};
+  made.data.reset(NewHandle(static_cast<Size>(size)));
+  if (!Handle{made.data}) return memFullErr;
+  error = drawPixels(image, bounds, *Handle{made.data});
+  return error == noErr ? addMadeTrack(call, std::move(made)) : error;
 }
 
 }  // namespace

@@ -4,6 +4,8 @@
 #include <cstring>
 #include <functional>
 #include <map>
+#include <string_view>
+#include <utility>
 
 #include "host/lasting.h"
 #include "host/mutex.h"
@@ -43,10 +45,12 @@ bool hasOwnFile(const ImportCall& call) {
 OSErr writeSamples(Media media, const MadeTrack& made) {
   OSErr error = BeginMediaEdits(media);
   if (error != noErr) return error;
+  std::int64_t place = 0;
   for (const MadeSample& sample : made.samples) {
-    error = AddMediaSample2(media, sample.data.data(), static_cast<Size>(sample.data.size()),
+    error = AddMediaSample2(media, *Handle{made.data} + place, static_cast<Size>(sample.size),
                             made.sampleDuration, 0, descriptionOf(sample), 1, 0, nullptr);
     if (error != noErr) break;
+    place += sample.size;
   }
   const OSErr ended = EndMediaEdits(media);
   return error == noErr ? ended : error;
@@ -56,8 +60,8 @@ OSErr writeSamples(Media media, const MadeTrack& made) {
 // same data lies there once, however often it is opened.
 class DataInMemory {
  public:
-  Handle holding(const std::string& bytes) {
-    const std::size_t hash = std::hash<std::string>()(bytes);
+  Handle holding(std::string_view bytes) {
+    const std::size_t hash = std::hash<std::string_view>()(bytes);
     const Lock lock(mutex_);
     const auto [first, last] = all_.equal_range(hash);
     const auto found = std::find_if(first, last, [&](const auto& one) { return begins(one.second, bytes); });
@@ -69,7 +73,7 @@ class DataInMemory {
 
  private:
   // Behind them may lie samples that were added since.
-  static bool begins(Handle data, const std::string& bytes) {
+  static bool begins(Handle data, std::string_view bytes) {
     return GetHandleSize(data) >= static_cast<Size>(bytes.size()) &&
            std::memcmp(*data, bytes.data(), bytes.size()) == 0;
   }
@@ -84,7 +88,7 @@ OSErr referToSamples(Media media, const MadeTrack& made) {
   for (const MadeSample& sample : made.samples) {
     SampleRefRecord reference{};
     reference.dataOffset = place;
-    reference.dataSize = static_cast<std::uint32_t>(sample.data.size());
+    reference.dataSize = static_cast<std::uint32_t>(sample.size);
     reference.durationPerSample = made.sampleDuration;
     reference.numberOfSamples = 1;
     if (error == noErr)
@@ -106,38 +110,30 @@ OSErr addTrack(const ImportCall& call, const MadeTrack& made, Handle memory) {
 
 // Photos are large: a program that opens a thousand of them, one after the other, would run out of memory. So theirs
 // goes with the last media that reads it.
-OSErr addLargeTrack(const ImportCall& call, const MadeTrack& made, std::size_t size) {
-  const Handle data = NewHandle(static_cast<Size>(size));
-  if (!data) return memFullErr;
-  char* next = *data;
-  for (const MadeSample& sample : made.samples)
-    next = std::copy(sample.data.begin(), sample.data.end(), next);
+OSErr addLargeTrack(const ImportCall& call, MadeTrack made) {
   const struct {
     Handle data;
     std::uint8_t nameLength = 0;
     Big<std::uint32_t> atomSize = 8, atomType = sharedMemoryAtom;
-  } shared{data};
+  } shared{made.data};
   constexpr Size sharedSize = sizeof(Handle) + 1 + 8;
   OwnedHandle reference;
   OwnedInstance reader;  // the first one
   OSErr error = PtrToHand(&shared, reference.out(), sharedSize);
   if (error == noErr)
     error = OpenADataHandler(reference, 'hndl', nullptr, 0, nullptr, dataRefCanRead, reader.out());
-  if (error == noErr) return addTrack(call, made, reference);
-  DisposeHandle(data);
-  return error;
+  if (error != noErr) return error;
+  made.data.release();  // now it is the readers'
+  return addTrack(call, made, reference);
 }
 
 }  // namespace
 
-OSErr addMadeTrack(const ImportCall& call, const MadeTrack& made) {
+OSErr addMadeTrack(const ImportCall& call, MadeTrack made) {
   if (hasOwnFile(call) && addTrack(call, made, nullptr) == noErr) return noErr;
-  std::size_t size = 0;
-  for (const MadeSample& sample : made.samples) size += sample.data.size();
+  const std::string_view bytes(*Handle{made.data}, static_cast<std::size_t>(GetHandleSize(made.data)));
   constexpr std::size_t large = 1 << 16;
-  if (size >= large) return addLargeTrack(call, made, size);
-  std::string bytes;
-  for (const MadeSample& sample : made.samples) bytes += sample.data;
+  if (bytes.size() >= large) return addLargeTrack(call, std::move(made));
   const Handle data = dataInMemory->holding(bytes);
   OwnedHandle reference;
   const OSErr error = data ? PtrToHand(&data, reference.out(), sizeof data) : OSErr{memFullErr};

@@ -130,7 +130,7 @@ OSErr addLines(ImportCall call, const std::vector<std::string>& lines, bool isIn
       highest = std::max(highest, sizes.back().height);
     }
   }
-  MadeTrack made{'text', all.h, static_cast<std::int16_t>(highest + margin), {}, lineDuration};
+  MadeTrack made{'text', all.h, static_cast<std::int16_t>(highest + margin), {}, {}, lineDuration};
   if (hasPictures && !isInParallel) made.height = all.v;
 
   TextDescription look{};
@@ -140,6 +140,7 @@ OSErr addLines(ImportCall call, const std::vector<std::string>& lines, bool isIn
   look.alignment = alignTextCenter;
   look.color = RGBColor{0xFFFF, 0xFFFF, 0xFFFF};
   std::map<TextSize, OwnedHandle> looks;
+  std::string data;
   for (std::size_t i = 0; i < lines.size(); ++i) {
     OwnedHandle& description = looks[sizes[i]];
     if (!Handle{description}) {
@@ -150,12 +151,14 @@ OSErr addLines(ImportCall call, const std::vector<std::string>& lines, bool isIn
       if (const OSErr error = PtrToHand(&look, description.out(), sizeof look)) return error;
     }
     const Big<std::uint16_t> length = static_cast<std::uint16_t>(lines[i].size());
-    made.samples.push_back(
-        {description, std::string(reinterpret_cast<const char*>(&length), sizeof length) + lines[i]});
+    data.append(reinterpret_cast<const char*>(&length), sizeof length).append(lines[i]);
+    made.samples.push_back({description, std::int64_t{sizeof length} + std::ssize(lines[i])});
   }
+  if (const OSErr error = PtrToHand(data.data(), made.data.out(), static_cast<Size>(data.size())))
+    return error;
   Track track = nullptr;
   if (!call.usedTrack) call.usedTrack = &track;
-  const OSErr error = addMadeTrack(call, made);
+  const OSErr error = addMadeTrack(call, std::move(made));
   if (error != noErr || !hasPictures) return error;
   enlargeText(*call.usedTrack, picture, {0, 0});
   if (isInParallel) showLettersOnly(*call.usedTrack);

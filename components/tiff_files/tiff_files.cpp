@@ -108,10 +108,11 @@ class Conversion {
   Conversion& operator=(const Conversion&) = delete;
   explicit operator bool() const { return isThere_; }
 
-  // In the order in which they are stored: turning the image is left to us.
-  bool read(std::uint32_t* pixels) {
+  // Some rows, in the order in which they are stored: turning the image is left to us.
+  bool read(std::uint32_t first, std::uint32_t count, std::uint32_t* pixels) {
     image_.req_orientation = image_.orientation;
-    return TIFFRGBAImageGet(&image_, pixels, image_.width, image_.height);
+    image_.row_offset = static_cast<int>(first);
+    return TIFFRGBAImageGet(&image_, pixels, image_.width, count);
   }
 
  private:
@@ -159,28 +160,43 @@ OSErr getFrame(const FilePart& file, Rect* frame) {
   return error;
 }
 
+// Photos are large, so only some rows are unpacked at a time: whole strips or tiles, which else were unpacked again.
+std::uint32_t rowsAtOnce(TIFF* tiff, std::uint32_t all) {
+  std::uint32_t together = all;
+  TIFFGetFieldDefaulted(tiff, TIFFIsTiled(tiff) ? TIFFTAG_TILELENGTH : TIFFTAG_ROWSPERSTRIP, &together);
+  constexpr std::uint32_t enough = 64;
+  if (together == 0 || together >= all) return all;
+  return std::min(all, (enough + together - 1) / together * together);
+}
+
 OSErr read(const FilePart& file, GWorldPtr* world) {
   Source source{file};
   const OwnedTIFF tiff = open(&source);
   Image image;
   if (const OSErr error = image.look(tiff.get(), file.size())) return error;
-  std::vector<std::uint32_t> stored(std::size_t{image.columns} * image.rows);
-  if (Conversion conversion(tiff.get()); !conversion || !conversion.read(stored.data())) return damaged;
+  Conversion conversion(tiff.get());
+  if (!conversion) return damaged;
   const Rect frame = image.frame();
-  const OSErr error = NewGWorld(world, 32, &frame, nullptr, nullptr, 0);
-  if (error != noErr) return error;
-  const PixMapHandle pixels = GetPortPixMap(*world);
+  if (const OSErr error = KMNewGWorld(world, 32, &frame, nullptr, nullptr, 0)) return error;
+  const PixMapHandle map = GetPortPixMap(*world);
+  char* const pixels = GetPixBaseAddr(map);
+  const std::ptrdiff_t rowBytes = KMGetPixMapHandleRowBytes(map);
   const Orientation orientation(image.orientation);
   const auto columns = static_cast<std::int32_t>(image.columns), rows = static_cast<std::int32_t>(image.rows);
-  const std::uint32_t* next = stored.data();
+  const std::uint32_t atOnce = rowsAtOnce(tiff.get(), image.rows);
+  std::vector<std::uint32_t> stored(std::size_t{image.columns} * atOnce);
+  const std::uint32_t* next = nullptr;
   for (std::int32_t v = 0; v < rows; ++v) {
+    if (const auto row = static_cast<std::uint32_t>(v); row % atOnce == 0) {
+      if (!conversion.read(row, std::min(atOnce, image.rows - row), stored.data())) return damaged;
+      next = stored.data();
+    }
     for (std::int32_t h = 0; h < columns; ++h, ++next) {
       const Point place = orientation.place(h, v, columns, rows);
       // On white. Its colours are multiplied by how much is seen.
       const std::uint32_t white = image.isOpaque ? 0 : 255 - TIFFGetA(*next);
       const auto mixed = [&](std::uint32_t color) { return std::min(color + white, 255u); };
-      char* const row = GetPixBaseAddr(pixels) + std::ptrdiff_t{place.v} * KMGetPixMapHandleRowBytes(pixels);
-      reinterpret_cast<Big<std::uint32_t>*>(row)[place.h] =
+      reinterpret_cast<Big<std::uint32_t>*>(pixels + place.v * rowBytes)[place.h] =
           mixed(TIFFGetR(*next)) << 16 | mixed(TIFFGetG(*next)) << 8 | mixed(TIFFGetB(*next));
     }
   }

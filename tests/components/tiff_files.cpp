@@ -29,7 +29,7 @@ TEST_F(TIFFFiles, LookTheSameHoweverTheyAreCompressed) {
   if (!hasFFmpeg()) GTEST_SKIP();
   for (const std::string format : {"rgb24", "rgba", "gray", "monob", "ya8", "ya16le"}) {
     const auto make = [&](const std::string& compression, const char* file) {
-      return ffmpeg("-f lavfi -i testsrc=size=61x41 -frames:v 1 -pix_fmt " + format + " -compression_algo " +
+      return ffmpeg("-f lavfi -i testsrc=size=61x141 -frames:v 1 -pix_fmt " + format + " -compression_algo " +
                     compression + ' ' + file);
     };
     ASSERT_TRUE(make("raw", "plain.tiff"));
