@@ -78,10 +78,18 @@ std::optional<Bytes> bytesOf(ComponentInstance data) {
 
 }  // namespace
 
+// One lies at the very beginning of what the film has of the clip: another clip in its place can end soon after that.
 // Each lies about twice as far behind the first as the one before it, so that a recording needs few of them however long it
 // gets. The last ones stay.
 void ClipMarks::add(std::int64_t start, std::int64_t end) {
   end_ = std::max(end_, end);
+  if (!marks_.empty() && start < marks_.front().start) {
+    const std::int64_t size =
+        std::min<std::int64_t>({end, marks_.front().start, limitedSum(start, largestMark)}) - start;
+    if (marks_.size() == mostMarks) marks_.erase(marks_.begin() + 1);
+    marks_.insert(marks_.begin(), {start, static_cast<std::uint32_t>(size), 0, 0});
+    change_.reset();
+  }
   while (start < end) {
     if (!marks_.empty()) {
       const std::int64_t last = marks_.back().start;

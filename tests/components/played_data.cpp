@@ -179,6 +179,28 @@ TEST_F(PlayedData, ThatIsBackIsSeenAgain) {
   }
 }
 
+// Where the film had first taken a later part of a clip, a shorter one in its place showed its own pictures.
+TEST_F(PlayedData, IsNotReadFromAShorterClip) {
+  const auto makeLong = [](const char* name, Color color, int pictures) {
+    easy::NewFilm film(pathOf(name), size, size);
+    std::string data;
+    for (int i = 0; i < size * size; ++i)
+      data += std::string{'\xFF'} + std::string(color.begin(), color.end());
+    for (int i = 0; i < pictures; ++i) film.addFrame('raw ', size, size, data, 1);
+    film.save();
+  };
+  makeLong("long.mov", red, 8);
+  const easy::Film film(NewMovie(0));
+  const MovieIn clip("long.mov");
+  for (const TimeValue start : {6 * second, TimeValue{0}})
+    EXPECT_EQ(InsertMovieSegment(clip.movie, film, start, 2 * second, 0), noErr);
+  EXPECT_EQ(colorAt(film, second / 2), red);
+  makeLong("short.mov", green, 4);
+  write("long.mov", read("short.mov"));
+  EXPECT_NE(colorAt(film, 3 * second / 2), green);
+  EXPECT_EQ(GetMovieStatus(film, nullptr), unresolvedDataRef);
+}
+
 TEST_F(PlayedData, MayBeMissingWhereItWasCutOut) {
   const struct { bool pictures, sound; } cutOut[] = {{true, false}, {false, true}, {true, true}};
   for (const auto& each : cutOut) {
