@@ -187,11 +187,17 @@ struct SavedOverLinks : testing::Test {
 }  // namespace
 
 TEST_F(SavedOverLinks, NoOtherFileIsLost) {
-  const std::pair<const char*, const char*> files[] = {
-      {".profile", "export EDITOR=vi\n"}, {"letter.txt", "Get free and come home!"}, {".bash_aliases", ""}};
+  const std::string sound(
+      "RIFF\x2C\0\0\0WAVEfmt \x10\0\0\0\1\0\1\0\x44\xAC\0\0\x88\x58\1\0\2\0\x10\0data\x08\0\0\0recorded", 52);
+  const std::pair<const char*, std::string> files[] = {{".profile", "export EDITOR=vi\n"},
+                                                       {"letter.txt", "Get free and come home!"},
+                                                       {".bash_aliases", ""},
+                                                       {"song.wav", sound},
+                                                       {"me.png", "a picture"}};
   for (const auto& [name, contents] : files) std::ofstream(home / name) << contents;
   fs::create_symlink("../letter.txt", archive / "second link");
-  for (const char* const target : {"../.profile", "second link", "../.bash_aliases", "../.bash_login"}) {
+  for (const char* const target :
+       {"../.profile", "second link", "../.bash_aliases", "../.bash_login", "../song.wav", "../me.png"}) {
     for (const Way& way : ways) {
       SCOPED_TRACE(testing::Message() << way.name << " to " << target);
       fs::remove(link);

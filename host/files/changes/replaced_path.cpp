@@ -1,5 +1,6 @@
 #include "host/files/replaced_path.h"
 
+#include <strings.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -23,6 +24,12 @@ bool isFilmOrPicture(const std::string& path) {
   return std::ranges::count(wanted, tell(&file, std::size(wanted), wanted)) > 0;
 }
 
+// A picture that is saved as a thumbnail takes no film's place, and a film no sound's, which is one for the teller.
+bool hasSameExtension(const std::string& a, const std::string& b) {
+  const std::string one = std::filesystem::path(a).extension(), other = std::filesystem::path(b).extension();
+  return strcasecmp(one.c_str(), other.c_str()) == 0;
+}
+
 }  // namespace
 
 OSErr replacedPath(const std::string& path, std::string* replaced) {
@@ -35,7 +42,7 @@ OSErr replacedPath(const std::string& path, std::string* replaced) {
   if (!S_ISREG(there.st_mode)) return paramErr;
   std::string real;
   const OSErr error = realPath(path, &real);
-  if (!error && isFilmOrPicture(real)) *replaced = real;
+  if (!error && hasSameExtension(path, real) && isFilmOrPicture(real)) *replaced = real;
   return error;
 }
 
