@@ -294,6 +294,8 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
   // At its end a movie still shows its last picture.
   const TimeValue shownTime = flags & mediaTaskAtEnd && time > 0 ? time - 1 : time;
   const ShownSample shown = shownSampleAt(handler, shownTime);
+  // The codec of a clip that is over needs much memory, and other clips want its processors.
+  if (shown.number == 0) handler->decoder.endUpcoming();
   if (isCovered(*handler)) {
     waitForChange(*handler, shown, time);
     return noErr;

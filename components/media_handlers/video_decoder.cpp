@@ -256,7 +256,10 @@ void VideoDecoder::forgetOwn() {
 
 bool VideoDecoder::usesUpcoming(const ShownSample& shown, bool plays) {
   const std::int64_t sample = shown.number;
-  if (upcoming_.leadTo(sample) && (plays || !upcoming_.lack(sample))) return true;
+  // Codecs that decode ahead give their first picture only behind several others.
+  const bool isNearer = !shown.canComeLater && latest_ == 0 &&
+                        sample == handler_.samples().decodingStart(sample, timeOf(sample));
+  if (!isNearer && upcoming_.leadTo(sample) && (plays || !upcoming_.lack(sample))) return true;
   // In a film that plays backward each picture needs most of those before.
   const bool goesBack = goesBackTo(sample),
              comesSoon = shown.canComeLater && (!goesBack || handler_.display.rate == 0);

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <iterator>
 #include <system_error>
+#include <thread>
 #include <utility>
 
 #include "video.h"
@@ -35,21 +36,26 @@ void prepare(AVCodecContext* context, void*) {
 
 }  // namespace
 
-std::unique_ptr<FramesAhead> FramesAhead::make() {
+std::shared_ptr<FramesAhead> FramesAhead::make() {
   constexpr int processorsForEach = 3;
-  if (++count * processorsForEach <= av_cpu_count()) return std::unique_ptr<FramesAhead>(new FramesAhead);
+  if (++count * processorsForEach <= av_cpu_count()) return std::shared_ptr<FramesAhead>(new FramesAhead);
   --count;
   return nullptr;
 }
 
-FramesAhead::~FramesAhead() {
+// Whoever is told of frames can be gone when this returns.
+void FramesAhead::end() {
+  --count;
+  std::map<std::int64_t, Waiting> waiting;
+  std::list<Smaller> smaller;  // buffers go under no lock
   {
+    const Lock told(telling_);
     const Lock lock(mutex_);
+    waiting.swap(waiting_);
+    smaller.swap(smaller_);
     ends_ = true;
   }
   hasNews_.notify_one();
-  if (thread_.joinable()) thread_.join();
-  --count;
 }
 
 void FramesAhead::Waiting::complete(OSErr error, int flags, VIPixelBufferRef buffer) {
@@ -61,7 +67,11 @@ OSErr FramesAhead::begin(ImageDescriptionHandle description) {
   pixels_.begin(description);
   pixelsOfLarger_.begin(description);
   try {
-    thread_ = std::thread([this] { run(); });
+    std::thread([self = shared_from_this()] {
+      self->run();
+      self->decoder_ = Decoder();
+    }).detach();
+    hasThread_ = true;
   } catch (const std::system_error&) {
     return memFullErr;
   }
@@ -69,7 +79,7 @@ OSErr FramesAhead::begin(ImageDescriptionHandle description) {
 }
 
 OSErr FramesAhead::add(const CodecDecompressParams& frame) {
-  if (!thread_.joinable()) {
+  if (!hasThread_) {
     if (const OSErr error = begin(frame.description)) return error;
   }
   Work work{Packet(av_packet_alloc()), ++last_};
@@ -177,6 +187,7 @@ void FramesAhead::decode(const Work& work) {
   // No format lets a frame wait for more than 16 others.
   constexpr int mostReordered = 16;
   completeBefore(work.number - decoder_.context()->thread_count - mostReordered);
+  const Lock telling(telling_);
   Waiting begun;
   {
     const Lock lock(mutex_);
@@ -188,29 +199,45 @@ void FramesAhead::decode(const Work& work) {
 }
 
 void FramesAhead::show(const AVFrame& frame) {
-  Waiting shown;
+  Owned<VIPixelBufferPoolRef> buffers;
   Rect size;
+  bool isSeen = false;
   {
     const Lock lock(mutex_);
     size = size_;
     const auto found = waiting_.find(frame.pts);
     if (found == waiting_.end()) return;
-    shown = std::move(found->second);
-    waiting_.erase(found);
+    buffers = found->second.buffers;
+    isSeen = found->second.isSeen;
   }
   constexpr int isDone = sourceIsDone | destinationIsDone | frameWasDecoded;
-  if (!shown.isSeen) return shown.complete(noErr, isDone | frameIsLeftOut);
+  if (!isSeen) return complete(frame.pts, noErr, isDone | frameIsLeftOut);
   Owned<VIPixelBufferRef> buffer;
   const bool isSmaller = !EmptyRect(&size) && (size.right < frame.width || size.bottom < frame.height);
   OSErr error = isSmaller ? VIPixelBufferCreate(nullptr, size.right, size.bottom, 32, nullptr, buffer.out())
-                          : VIOpenGLBufferPoolCreateOpenGLBuffer(nullptr, shown.buffers, buffer.out());
+                          : VIOpenGLBufferPoolCreateOpenGLBuffer(nullptr, buffers, buffer.out());
   if (error == noErr) error = draw(&pixels_, frame, buffer);
   if (error == noErr) keepFrameOf(buffer, frame);
-  shown.complete(error, isDone, buffer);
+  complete(frame.pts, error, isDone, buffer);
+}
+
+// Unless nobody wants it any more.
+void FramesAhead::complete(std::int64_t number, OSErr error, int flags, VIPixelBufferRef buffer) {
+  const Lock telling(telling_);
+  Waiting frame;
+  {
+    const Lock lock(mutex_);
+    const auto found = waiting_.find(number);
+    if (found == waiting_.end()) return;
+    frame = std::move(found->second);
+    waiting_.erase(found);
+  }
+  frame.complete(error, flags, buffer);
 }
 
 // Those that the decoder has not given back are damaged.
 void FramesAhead::completeBefore(std::int64_t number) {
+  const Lock telling(telling_);
   for (;;) {
     Waiting lost;
     {

@@ -13,15 +13,13 @@
 #include <list>
 #include <map>
 #include <memory>
-#include <thread>
 
 #include "pixels.h"
 
-class FramesAhead {
+class FramesAhead : public std::enable_shared_from_this<FramesAhead> {
  public:
   // NULL: the machine has no processors to spare for one more film.
-  static std::unique_ptr<FramesAhead> make();
-  ~FramesAhead();
+  static std::shared_ptr<FramesAhead> make();
   FramesAhead(const FramesAhead&) = delete;
   FramesAhead& operator=(const FramesAhead&) = delete;
 
@@ -31,6 +29,8 @@ class FramesAhead {
   // Pictures need no more pixels than these.
   void setSize(const Rect& size);
   OSErr makeLarger(const LargerPicture& pictures);
+  // Comes last. Nobody waits until the decoder's threads are done with frames that nobody wants any more.
+  void end();
 
  private:
   FramesAhead() = default;
@@ -59,14 +59,16 @@ class FramesAhead {
   void decode(const Work& work);
   void show(const AVFrame& frame);
   void keepFrameOf(VIPixelBufferRef picture, const AVFrame& frame);
+  void complete(std::int64_t number, OSErr error, int flags, VIPixelBufferRef buffer = nullptr);
   void completeBefore(std::int64_t number);
 
   Decoder decoder_;
   PixelMaker pixels_;
-  std::thread thread_;  // has the two above once it runs
+  bool hasThread_ = false;  // which has the two above
   PixelMaker pixelsOfLarger_;
   std::int64_t last_ = 0;
 
+  Mutex telling_;  // taken before the other one by the thread, while it completes frames
   Mutex mutex_;
   std::condition_variable hasNews_;
   std::deque<Work> work_ GUARDED_BY(mutex_);

@@ -48,6 +48,13 @@ bool givesBackAtOnce(AVCodecID codec) { return codec == AV_CODEC_ID_AV1 || codec
 
 class Video {
  public:
+  Video() = default;
+  ~Video() {
+    if (ahead_) ahead_->end();
+  }
+  Video(const Video&) = delete;
+  Video& operator=(const Video&) = delete;
+
   OSErr draw(const CodecDecompressParams& parameters) {
     if (ahead_) return withoutExceptions([&] { return ahead_->add(parameters); });
     if (!decoder_.isOpen()) {
@@ -111,7 +118,7 @@ class Video {
   bool isShown_ = false;
   bool hasOwnBuffer_ = false;  // the frame that is being decoded
   PixelMaker pixels_;
-  std::unique_ptr<FramesAhead> ahead_;  // in place of all others
+  std::shared_ptr<FramesAhead> ahead_;  // in place of all others
 };
 
 OSErr open(Word, ComponentInstance instance) {

@@ -106,6 +106,43 @@ TEST_F(DecodingAhead, ShowsWhereAFilmThatStandsStillIsSent) {
   EXPECT_EQ(film.at(25), CodecAhead::shadeOf(25)) << "who may read the picture now gets it now";
 }
 
+// Its threads need much memory, and films of several clips have a track for each kind.
+TEST_F(DecodingAhead, EndsWithItsClip) {
+  CodecAhead::manner = CodecAhead::inOrder;
+  const Seen film;
+  const TimeValue start = 10 * CodecAhead::duration;
+  InsertEmptyMovieSegment(film.movie, 0, start);
+  const auto goTo = [&](TimeValue time) {
+    SetMovieTimeValue(film.movie, time);
+    TaskMovie(film.movie, movieTaskGoesOnLater, nullptr);
+  };
+  for (const int picture : {18, 37}) {
+    EXPECT_TRUE(comesTrue([&] {
+      goTo(start + picture * CodecAhead::duration);
+      return film.shade() == CodecAhead::shadeOf(picture);
+    }));
+    EXPECT_EQ(CodecAhead::worksAhead, 1);
+    goTo(0);
+    EXPECT_EQ(CodecAhead::worksAhead, 0);
+    goTo(start + 7 * CodecAhead::duration);
+    goTo(0);
+    EXPECT_EQ(CodecAhead::worksAhead, 0) << "nor may it wait for a picture that nobody will see";
+  }
+}
+
+// Its first picture comes only behind others. A window that opens waits for no more than the one that it shows.
+TEST_F(DecodingAhead, KeepsNobodyWaitingForTheFirstPicture) {
+  CodecAhead::manner = CodecAhead::inOrder;
+  const Seen film;
+  TaskMovie(film.movie, movieTaskGoesOnLater, nullptr);
+  EXPECT_EQ(CodecAhead::worksAhead, 1);
+  CodecAhead::drawn = 0;
+  StoppedClock().advance(0.1);
+  MoviesTask(film.movie, 0);
+  EXPECT_EQ(film.shade(), CodecAhead::shadeOf(0));
+  EXPECT_EQ(CodecAhead::drawn, 1);
+}
+
 TEST_F(DecodingAhead, LosesNoMoreThanADamagedFrame) {
   for (const auto manner : {CodecAhead::inOrder, CodecAhead::notAll}) {
     SCOPED_TRACE(manner);
