@@ -240,7 +240,8 @@ class Search {
   bool takeKnownPlace(Reference& reference) const {
     const auto [first, last] = known_.equal_range(nameOf(reference));
     const auto place = std::find_if(first, last, [&](const auto& known) {
-      return likenessOfFile(reference.handler(), reference.index, known.second) != Likeness::other;
+      return !reference.isAlias() ||
+             likenessOfFile(reference.handler(), reference.index, known.second) != Likeness::other;
     });
     if (place == last) return false;
     if (EqualHandles_priv(place->second, reference.dataRef)) return true;
