@@ -1,8 +1,9 @@
 // Decoding ahead: decompressors that work at several frames of a film at once.
 //
-// While a film plays, its next pictures are known. A decompressor that can use that gets its frames early, and completes
-// each by itself when it is done: in the order in which they are shown, and after as many further frames as it needs.
-// Still pictures, and films that go backwards, come from an instance of their own, one frame at a time.
+// While a film plays, its next pictures are known, and after a jump all that lie on the way. A decompressor that can use
+// that gets its frames early, and completes each by itself when it is done: in the order in which they are shown, and after
+// as many further frames as it needs. Pictures for which somebody waits, and films that play backwards, come from an
+// instance of their own, one frame at a time.
 //
 // Whoever wants to decode ahead opens an instance, sets `decodesAhead`, and has a decompression session use it: its
 // property 'imdc'. From then on the instance

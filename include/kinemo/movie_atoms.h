@@ -81,7 +81,7 @@ OSErr PutSizedHandle(PublicMovieWriteState* state, Handle data);
 OSErr PutUserData(PublicMovieWriteState* state, UserData userData);
 OSErr PutUserDataAtom(PublicMovieWriteState* state, UserData userData);
 OSErr PutHandlerAtom(PublicMovieWriteState* state, const HandlerDescription* description, Handle name);
-// References to tracks that the movie does not have are written as empty ones.
+// References to tracks that the movie does not have are left out, or written as 0 where others stand behind them.
 OSErr PutTrackReferenceAtom(PublicMovieWriteState* state, Handle references);
 
 }  // extern "C"

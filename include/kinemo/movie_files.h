@@ -28,7 +28,7 @@ extern "C" {
 // With createMovieFileDeleteCurFile an older film is gone as soon as the call has succeeded, long before the
 // new one is saved. To keep it until then, record under another name, save, close the file, and exchange the
 // two (FSExchangeObjects). A movie that plays parts of the older film is flattened in its place instead.
-// Where the name is a symbolic link, all this is about the film behind it.
+// Where the name is a symbolic link, all this is about the film behind it; a link to anything else is replaced itself.
 OSErr CreateMovieFile(const FSSpec* file, OSType creator, std::int16_t script, std::uint32_t flags,
                       std::int16_t* reference, Movie* movie);
 // The alias may lead to a file that does not exist yet.
