@@ -16,6 +16,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/media_data.h"
+#include "kinemo/own_plug_ins/clip_marks.h"
 #include "kinemo/own_plug_ins/data_sources.h"
 #include "kinemo/own_plug_ins/refused_data.h"
 #include "kinemo/stored_movies.h"
@@ -133,7 +134,14 @@ class Search {
     }
     if (reference.isAlias() && (resolvesNothing() || reference.attributes & dataRefWasNotResolved)) return;
     const Name name = nameOf(reference);
-    if (takeKnownPlace(reference) && reference.isAlias()) {
+    const std::string marks = marksOf(reference);
+    const Place* const known = findKnown(reference, marks);
+    if (known && known->error != noErr) {
+      if (reference.isPlayed) noteFailure(known->error);
+      reference.mark(true);
+      return;
+    }
+    if (known && take(*known, reference) && reference.isAlias()) {
       found_.any = true;
       return;
     }
@@ -156,11 +164,9 @@ class Search {
       noteFailure(error);
     }
     if (error != noErr || changed) put(reference, reference.dataRef, reference.type);
-    if (error != noErr) {
-      reference.mark(true);
-    } else {
-      known_.emplace(name, std::move(reference.dataRef));
-    }
+    if (error != noErr) reference.mark(true);
+    if (error == noErr || reference.isAlias())
+      known_.emplace(name, Place{error, marks, std::move(reference.dataRef)});
   }
 
   void noteFailure(OSErr error) {
@@ -236,16 +242,34 @@ class Search {
     return {reference.type, std::string(bytesIn(reference.dataRef))};
   }
 
+  static std::string marksOf(const Reference& reference) {
+    OwnedHandle marks;
+    MediaGetPrivateInfo(reference.handler(), mediaDataMarks, reference.index, marks.out());
+    return Handle{marks} ? std::string(bytesIn(marks)) : "";
+  }
+
+  // Where a clip was found, or why it was not.
+  struct Place {
+    OSErr error;
+    std::string marks;
+    OwnedHandle dataRef;
+  };
   // Many tracks play from one file. But cameras give many clips one name, and one can have taken the place of another.
-  bool takeKnownPlace(Reference& reference) const {
+  const Place* findKnown(const Reference& reference, const std::string& marks) const {
     const auto [first, last] = known_.equal_range(nameOf(reference));
-    const auto place = std::find_if(first, last, [&](const auto& known) {
-      return !reference.isAlias() ||
-             likenessOfFile(reference.handler(), reference.index, known.second) != Likeness::other;
-    });
-    if (place == last) return false;
-    if (EqualHandles_priv(place->second, reference.dataRef)) return true;
-    put(reference, place->second, reference.type);
+    auto place = std::find_if(first, last, [&](const auto& known) { return known.second.marks == marks; });
+    if (place == last) {
+      place = std::find_if(first, last, [&](const auto& known) {
+        return known.second.error == noErr &&
+               (!reference.isAlias() || likenessOfFile(reference.handler(), reference.index,
+                                                       known.second.dataRef) != Likeness::other);
+      });
+    }
+    return place == last ? nullptr : &place->second;
+  }
+  static bool take(const Place& place, Reference& reference) {
+    if (EqualHandles_priv(place.dataRef, reference.dataRef)) return true;
+    put(reference, place.dataRef, reference.type);
     return reference.read();
   }
 
@@ -257,7 +281,7 @@ class Search {
   DataRefsFound found_;
   std::vector<ComponentInstance> askedAnew_;
 
-  std::multimap<Name, OwnedHandle> known_;  // where clips were found that the film knows by a name
+  std::multimap<Name, Place> known_;  // of the clips that the film knows by a name
 };
 
 }  // namespace
