@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "handler.h"
 #include "host/aliases.h"
 #include "host/counting.h"
 #include "host/errors.h"
@@ -15,7 +16,9 @@
 #include "kinemo/error_numbers.h"
 #include "kinemo/media.h"
 #include "kinemo/media_data.h"
+#include "kinemo/movie_files.h"
 #include "kinemo/movie_properties.h"
+#include "kinemo/movies.h"
 #include "kinemo/own_plug_ins/data_sources.h"
 #include "kinemo/own_plug_ins/media_copies.h"
 #include "kinemo/sample_table.h"
@@ -150,9 +153,13 @@ bool MediaData::needsCopy(std::int16_t index) {
 }
 
 OSErr MediaData::flush(std::int16_t index) {
-  const Place* const found = place(index);
+  Place* const found = place(index);
   if (!found || !ComponentInstance{found->handler} || found->attributes & dataRefWasNotResolved) return noErr;
+  // Disks take some milliseconds to say that they have a clip already, and a project can have hundreds.
+  const std::optional<std::uint64_t> change = changeOf(found->handler);
+  if (change && change == found->flushed) return noErr;
   const ComponentResult result = DataHFlushData(found->handler);
+  if (result == noErr) found->flushed = change;
   return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
 }
 
@@ -241,32 +248,74 @@ std::int64_t MediaData::storedPlace(std::int16_t index, std::int64_t offset) con
   return next == copies.begin() ? offset : next[-1].place + (offset - next[-1].start);
 }
 
+Movie MediaData::movie() const {
+  return media_.empty() ? nullptr : GetTrackMovie(GetMediaTrack(media_.front()));
+}
+
 bool MediaData::hasLostClip(std::int16_t index) {
   Place* const found = place(index);
   return found && ComponentInstance{found->handler} && !found->marks.isWhole(found->handler);
 }
-void MediaData::lookForClip(std::int16_t index) {
+bool MediaData::getFile(std::int16_t index, OwnedHandle* dataRef, OSType* type) const {
+  if (get(index, dataRef->out(), type, nullptr) != noErr || !isFile(*dataRef, *type)) return false;
+  OwnedHandle film, found;
+  OSType filmType = 0;
+  FSRef from, file;
+  if (*type == 'alis' && movie() && GetMovieAnchorDataRef(movie(), film.out(), &filmType, nullptr) == noErr &&
+      findFile(film, filmType, &from) && FSResolveAlias(&from, *dataRef, &file, nullptr) == noErr &&
+      FSNewAliasMinimal(&file, found.out()) == noErr)
+    *dataRef = std::move(found);
+  return true;
+}
+bool MediaData::takeBack(std::int16_t index) {
   Place* const found = place(index);
   const bool wasNotFound = found && found->attributes & dataRefWasNotResolved;
-  if (!wasNotFound && !hasLostClip(index)) return;
+  if (!wasNotFound && !hasLostClip(index)) return false;
   OwnedHandle dataRef;
   OSType type = 0;
   OwnedInstance file;
   bool isOpen = false;
   std::int64_t size = 0;
-  if (get(index, dataRef.out(), &type, nullptr) != noErr || !isFile(dataRef, type) ||
+  if (!getFile(index, &dataRef, &type) ||
       (!wasNotFound && DataHCompareDataRef(found->handler, dataRef, &isOpen) != noErr) || isOpen ||
       openFound(dataRef, type, file.out()) != noErr || getFinalDataSize(file, &size) != noErr ||
       size < found->marks.end() || found->marks.compareWith(file) != Likeness::same)
-    return;
+    return false;
   found->attributes &= ~dataRefWasNotResolved;
   found->handler = std::move(file);
   found->isRead = false;
+  found->flushed.reset();
   found->marks.lookAgain();
+  return true;
+}
+void MediaData::lookForClip(std::int16_t index) {
+  OwnedHandle dataRef;
+  if (!takeBack(index) || get(index, dataRef.out(), nullptr, nullptr) != noErr) return;
+  // Its file may be gone again before anybody asks the film's other tracks.
+  for (std::int32_t i = 1; i <= GetMovieTrackCount(movie()); ++i) {
+    MediaHandler* const other = handlerBehind(GetTrackMedia(GetMovieIndTrack(movie(), i)));
+    if (other && &other->data() != this) other->data().takeBackFrom(dataRef);
+  }
+}
+void MediaData::takeBackFrom(Handle dataRef) {
+  for (const std::int16_t index : upTo(count())) {
+    OwnedHandle own;
+    const Place& each = *place(index);
+    if ((each.isMissing || each.marks.isCutShort()) && get(index, own.out(), nullptr, nullptr) == noErr &&
+        bytesIn(own) == bytesIn(dataRef))
+      takeBack(index);
+  }
 }
 bool MediaData::isOther(std::int16_t index) { return hasLostClip(index) && place(index)->marks.isOther(); }
 bool MediaData::isCutShort(std::int16_t index) {
   return hasLostClip(index) && place(index)->marks.isCutShort();
+}
+bool MediaData::hasNoName(std::int16_t index) const {
+  OwnedHandle dataRef;
+  OSType type = 0;
+  bool leadsThere = true;
+  return getFile(index, &dataRef, &type) &&
+         (DataHCompareDataRef(place(index)->handler, dataRef, &leadsThere) != noErr || !leadsThere);
 }
 Likeness MediaData::compareWithFile(std::int16_t index, Handle alias) const {
   const Place* const found = place(index);
@@ -315,10 +364,7 @@ OSErr openUnresolved(Handle dataRef, OSType type, ComponentInstance* instance) {
 
 OSErr MediaData::openFound(Handle dataRef, OSType type, ComponentInstance* instance) const {
   Owned<KMSecurityPolicy> policy;
-  if (!media_.empty()) {
-    Movie movie = GetTrackMovie(GetMediaTrack(media_.front()));
-    KMGetMovieProperty(movie, 'ctxt', 'cops', sizeof(KMSecurityPolicy), policy.out(), nullptr);
-  }
+  if (movie()) KMGetMovieProperty(movie(), 'ctxt', 'cops', sizeof(KMSecurityPolicy), policy.out(), nullptr);
   return OpenADataHandler2(dataRef, type, nullptr, 0, nullptr, policy, dataRefCanRead, instance);
 }
 
@@ -371,6 +417,7 @@ OSErr MediaData::usableHandler(std::int16_t index, ComponentInstance* instance) 
 void MediaData::serve(Place& place, ComponentInstance instance) {
   place.handler.reset(instance);
   place.isRead = false;
+  place.flushed.reset();
   place.arrived = 0;
   place.missedAt = -1;
   place.marks.lookAgain();

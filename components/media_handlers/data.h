@@ -70,6 +70,8 @@ class MediaData {
   bool isCutShort(std::int16_t index);
   // The one answer to whether the film's data is there: it was found, and is still the same.
   bool isMissing(std::int16_t index);
+  // Whether the file that is read was deleted, or another one has taken its place.
+  bool hasNoName(std::int16_t index) const;
   // Before these questions: where the clip came back to its place as a new file, that is read from now on. This takes a while
   // where many are missing, so nobody does it for each picture.
   void lookForClip(std::int16_t index);
@@ -117,7 +119,8 @@ class MediaData {
     FileNaming naming;
     OwnedInstance handler;
     bool isRead = false;
-    std::int64_t arrived = 0;    // so many bytes are known to be there
+    std::optional<std::uint64_t> flushed;  // the file's change that is on the disk
+    std::int64_t arrived = 0;              // so many bytes are known to be there
     std::int64_t missedAt = -1;  // how long it was when something behind its end was wanted; -1: never
     OwnedHandle copies;
     std::optional<std::uint64_t> storedIn;
@@ -132,6 +135,13 @@ class MediaData {
   [[nodiscard]] OSErr readableHandler(std::int16_t index, ComponentInstance* instance);
   [[nodiscard]] OSErr openFound(Handle dataRef, OSType type, ComponentInstance* instance) const;
   [[nodiscard]] OSErr open(Handle dataRef, OSType type, ComponentInstance* instance) const;
+  // Of the film that the media belong to; NULL when they are of none.
+  Movie movie() const;
+  // The reference to a file, as the film finds it from where it lies now. False for other data.
+  bool getFile(std::int16_t index, OwnedHandle* dataRef, OSType* type) const;
+  // Whether the clip was missing, and was found where it belongs.
+  bool takeBack(std::int16_t index);
+  void takeBackFrom(Handle dataRef);
   // Whether the file has another clip by now, or ends before the last sample.
   bool hasLostClip(std::int16_t index);
   // The one behind that which was looked for last; 0: none is.

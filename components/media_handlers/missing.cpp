@@ -1,6 +1,5 @@
 // What a media lacks to be seen or heard: the files with its data, and software that reads its samples.
 #include <algorithm>
-#include <cerrno>
 #include <cstring>
 #include <utility>
 #include <vector>
@@ -160,19 +159,6 @@ bool codecsAccept(MediaHandler* handler) {
   return true;
 }
 
-// What a server says of data that it does not have.
-OSErr problemOfServers(MediaHandler* handler, const std::vector<bool>& played) {
-  for (const std::int16_t i : upTo(handler->data().count())) {
-    OSType type = 0;
-    if (!played[static_cast<std::size_t>(i) - 1] ||
-        handler->data().get(i, nullptr, &type, nullptr) != noErr || type != 'url ')
-      continue;
-    const OSErr error = handler->data().hasBegun(i);
-    if (error != noErr && error != dataStillArriving) return error;
-  }
-  return noErr;
-}
-
 // Whether no sample of the description begins with nothing but zeros, as black pixels and silence do.
 bool beginsWithSomething(MediaHandler* handler, std::int32_t id) {
   SampleDescriptionHandle copy = nullptr;
@@ -200,14 +186,21 @@ bool endsWithNothing(MediaHandler* handler, std::int16_t index) {
          std::ranges::all_of(first, [](char byte) { return byte == 0; });
 }
 
-// A file that is still being copied, or was not copied to its end, or is one more than may be open.
-OSErr problemOfFiles(MediaHandler* handler, const std::vector<bool>& played) {
-  const OSErr tooManyAreOpen = errorFromErrno(EMFILE);
-  for (const std::int16_t i : upTo(handler->data().count())) {
+// Why the film can't have its data: a server does not have it, a file may not be read, is one more than may be open, is
+// still being copied, or was not copied to its end.
+OSErr problemOfData(MediaHandler* handler, const std::vector<bool>& played) {
+  MediaData& data = handler->data();
+  for (const std::int16_t i : upTo(data.count())) {
     const std::int64_t end = handler->samples().endOfData(i);
-    if (end <= 0 || !played[static_cast<std::size_t>(i) - 1]) continue;
-    if (handler->data().hasBegun(i) == tooManyAreOpen) return tooManyAreOpen;
-    if (handler->data().endsBefore(i, end) || endsWithNothing(handler, i)) return eofErr;
+    OSType type = 0;
+    // A file may be yet to be made.
+    if (!played[static_cast<std::size_t>(i) - 1] || data.get(i, nullptr, &type, nullptr) != noErr ||
+        (end <= 0 && type != 'url '))
+      continue;
+    const OSErr error = data.hasBegun(i);
+    if (error != noErr && error != dataStillArriving) return error;
+    if (end > 0 && (data.endsBefore(i, end) || endsWithNothing(handler, i)))
+      return data.hasNoName(i) ? unresolvedDataRef : eofErr;
   }
   return noErr;
 }
@@ -219,13 +212,12 @@ OSErr getStatus(MediaHandler* handler, std::int32_t* status) {
       display.mayHaveCodecNow() || display.error == unresolvedDataRef || display.error == eofErr;
   OSErr problem = isOver ? OSErr{noErr} : display.error;
   const std::vector<bool> played = playedData(handler);
-  if (problem == noErr) problem = problemOfServers(handler, played);
   if (findPlayedData(handler) != FoundData::all) {
     problem = unresolvedDataRef;
   } else if (!missingSoftware(handler).empty() || !codecsAccept(handler)) {
     problem = noCodec;
   } else if (problem == noErr) {
-    problem = problemOfFiles(handler, played);
+    problem = problemOfData(handler, played);
     if (problem == noErr && handler->samples().lackSome()) problem = badMovieAtom;
   }
   store(status, problem);

@@ -375,7 +375,11 @@ std::int32_t Sound::supply(Word reference, std::uint32_t* flags, const AudioTime
     cache.fillAt(first + frames - 1, read);
   }
   auto found = cache.copy(first, frames, channels);
-  if (found == FoundSound::nothing) found = sound.beginning_->copy(first, frames, channels);
+  if (found == FoundSound::nothing && sound.isSynchronous_) {
+    found = sound.source.read(first, frames, true, channels);  // only what lies soon after may be missing
+  } else if (found == FoundSound::nothing) {
+    found = sound.beginning_->copy(first, frames, channels);
+  }
   if (found != FoundSound::sound)
     *flags |= audioIsSilent | (found == FoundSound::nothing ? std::uint32_t{audioIsLate} : 0);
   return noErr;

@@ -1,6 +1,7 @@
 // What media say when the software for their samples, or the file with them, is not there.
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 #include <string_view>
 
@@ -10,6 +11,7 @@
 #include "host/sound_codecs.h"
 #include "kinemo/kinemo.h"
 #include "tests/editing/files.h"
+#include "tests/support/other_user.h"
 
 namespace {
 
@@ -94,6 +96,13 @@ TEST_F(MissingParts, FilesThatCannotBeOpenedAreTold) {
   setrlimit(RLIMIT_NOFILE, &usual);
   EXPECT_EQ(status, -42);
   EXPECT_EQ(GetMovieStatus(opened, nullptr), noErr);
+  DisposeMovie(opened);
+
+  if (!ActingAs::isPossible()) return;
+  EXPECT_EQ(chmod(scratchFolder().c_str(), 0755) + chmod(pathOf("clip").c_str(), 0600), 0);
+  const ActingAs other(4711, 4711);
+  EXPECT_EQ(NewMovieFromHandle(&opened, stored, newMovieActive, &isChanged), noErr);
+  EXPECT_EQ(GetMovieStatus(opened, nullptr), permErr);
   DisposeMovie(opened);
 }
 
@@ -206,6 +215,10 @@ TEST_F(MissingParts, EndsOfFilesAreMissed) {
   EXPECT_EQ(GetMovieStatus(opened.movie, nullptr), eofErr);
   std::ofstream(pathOf("pictures.dat"), std::ios::app) << whole.back();
   EXPECT_EQ(GetMovieStatus(opened.movie, nullptr), noErr);
+  std::filesystem::resize_file(pathOf("pictures.dat"), whole.size() - 1);
+  const MovieIn again("film.mov");
+  std::filesystem::remove(pathOf("pictures.dat"));
+  EXPECT_EQ(GetMovieStatus(again.movie, nullptr), unresolvedDataRef);
 }
 
 // As where a film was saved that had been cut off. Black pixels can be zeros, too.

@@ -119,6 +119,7 @@ TEST_F(PlayedData, ThatWasCutOffLeavesAGap) {
   std::filesystem::resize_file(pathOf("red.mov"), 12);
   EXPECT_EQ(colorAt(project.movie, 3 * second / 2), green);
   EXPECT_EQ(colorAt(project.movie, 5 * second / 2), blue);
+  EXPECT_NEAR(levelAt(project.movie, 2 * second - second / 10), 0.5, 0.001) << "just before the gap";
   EXPECT_EQ(GetMovieStatus(project.movie, nullptr), eofErr);
   write("blue.mov", read("green.mov"));
   EXPECT_EQ(GetMovieStatus(project.movie, nullptr), unresolvedDataRef) << "one that is gone counts for more";
@@ -177,6 +178,20 @@ TEST_F(PlayedData, ThatIsBackIsSeenAgain) {
     EXPECT_NEAR(levelAt(project.movie, second - 1), 0.25, 0.001) << isNewFile;
     SetMovieGWorld(project.movie, nullptr, nullptr);
   }
+}
+
+// The pictures stayed, and the sound was gone with the file: only the pictures had been asked for meanwhile.
+TEST_F(PlayedData, ThatIsBackForAMomentStaysForAllTracks) {
+  makeProject();
+  const std::string kept = read("red.mov");
+  std::filesystem::remove(pathOf("red.mov"));
+  const MovieIn project("project.mov");
+  EXPECT_EQ(levelAt(project.movie, second / 2), 0);
+  write("red.mov", kept);
+  EXPECT_EQ(GetTrackStatus(GetMovieIndTrackType(project.movie, 1, 'vide', matchesMediaType)), noErr);
+  std::filesystem::remove(pathOf("red.mov"));
+  EXPECT_EQ(colorAt(project.movie, second / 2), red);
+  EXPECT_NEAR(levelAt(project.movie, second / 2), 0.25, 0.001);
 }
 
 // Where the film had first taken a later part of a clip, a shorter one in its place showed its own pictures.

@@ -553,6 +553,23 @@ TEST_F(LostClips, AreSeenWhenTheirDiskIsPluggedInWhileTheProjectIsOpen) {
   }
 }
 
+TEST_F(LostClips, AreSeenWhenTheyFollowTheirMovedProjectWhileThatIsOpen) {
+  makeFilm("home/project/clip.mov", beat);
+  makeFilm("home/films/here.mov", cat);
+  makeProject({"home/project/clip.mov", "home/films/here.mov"});
+  const std::string before = plays();
+  const fs::path away = folder_.string() + ".away";
+  fs::rename(folder_ / "home/project/clip.mov", away);
+  fs::rename(folder_ / "home/project", folder_ / "home/moved");
+  Movie project = open("home/moved/film.mov");
+  ASSERT_TRUE(project);
+  EXPECT_EQ(GetMovieStatus(project, nullptr), unresolvedDataRef);
+  fs::rename(away, folder_ / "home/moved/clip.mov");
+  EXPECT_EQ(GetMovieStatus(project, nullptr), noErr);
+  EXPECT_EQ(toldBy(project), before);
+  DisposeMovie(project);
+}
+
 TEST_F(LostClips, AreToldFromThoseInTheirPlaceAlsoWhenBothAreGoneFromTheFile) {
   const std::string clip = "disk/card/clip.mov";
   Movie project = NewMovie(0), made = NewMovie(0);
