@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <list>
 #include <map>
@@ -60,6 +61,22 @@ LostWrites& lostWrites() {
   return *writes;
 }
 
+// Whether a file is the open one whose disk was pulled and put back, as far as sizes and dates tell. The disk may have an
+// earlier date: it gets that last. Some disks number their files anew each time, and know when they were made.
+bool isBack(int open, int there) {
+  struct statx was, now;
+  constexpr unsigned fields = STATX_BASIC_STATS | STATX_BTIME;
+  if (statx(open, "", AT_EMPTY_PATH, fields, &was) != 0 || statx(there, "", AT_EMPTY_PATH, fields, &now) != 0)
+    return false;
+  const auto dateOf = [](const struct statx_timestamp& date) { return std::pair(date.tv_sec, date.tv_nsec); };
+  const bool isOnSameDisk = was.stx_dev_major == now.stx_dev_major && was.stx_dev_minor == now.stx_dev_minor;
+  const bool isSame = was.stx_mask & now.stx_mask & STATX_BTIME
+                          ? dateOf(was.stx_btime) == dateOf(now.stx_btime)
+                          : was.stx_ino == now.stx_ino;
+  return !isOnSameDisk && isSame && was.stx_size == now.stx_size &&
+         dateOf(now.stx_mtime) <= dateOf(was.stx_mtime);
+}
+
 class DataFork : public OpenFile {
  public:
   DataFork(const FSRef& item, Descriptor file, const struct stat& status, bool writable, WritingRight right)
@@ -89,18 +106,22 @@ class DataFork : public OpenFile {
       // A disk that can only be read, such as a CD, has nothing to flush and says so. Neither has one that
       // was taken out.
       const int error = errno;
-      const bool hasNothing = error == EROFS || (path().empty() && !wasDeleted());
+      const bool hasNothing = error == EROFS || findAgain() || (path().empty() && !wasDeleted());
       return hasNothing ? OSErr{noErr} : errorFromErrno(error);
     }
     const Lock oneByOne(flushing_);
     WrittenRanges ranges;
+    bool lacksOwn;
     {
       const Lock lock(mutex);
+      if (std::exchange(wasAway_, false)) lost_ = {};
       if (!std::exchange(isChanged_, false)) return noErr;
       ranges = std::exchange(written_, {});
+      lacksOwn = std::exchange(isOwnChange_, false);
     }
     OSErr error = writeAgain(lost_);
     if (!error && !isFlushed(fdatasync(*file))) {
+      if (!lacksOwn && findAgain()) return noErr;
       lost_.add(ranges);
       error = writeAgain(lost_);
       if (!error && !isFlushed(fdatasync(*file))) error = errorFromErrno(errno);
@@ -116,17 +137,46 @@ class DataFork : public OpenFile {
   }
   // The caller holds the lock.
   void noteChange(off_t start, off_t end) {
-    isChanged_ = true;
+    isChanged_ = isOwnChange_ = true;
     written_.add(start, end);
   }
-  std::string path() const override { return pathOfOpenFile(*file, itemPath(item)); }
-  bool wasDeleted() const {
+  // A disk that is pulled and put back, as a card with a loose plug, has its files again, but not for who had them open.
+  // Whoever uses the fork has the file there from now on. Not where the disk lacks what was written: the writer goes by
+  // that. The caller holds the lock.
+  bool takeFromDiskAgain() {
+    const std::string& path = itemPath(item);
+    const Descriptor found = openFile(path, writable ? O_RDWR : O_RDONLY);
+    struct stat status;
+    if (isOwnChange_ || !found || !isBack(*file, *found) || fstat(*found, &status) != 0) return false;
+    WritingRight right;
+    if (writable && (WritingRight::take(path, false, &right) != noErr || !right.isFor(status))) return false;
+    const std::uint64_t changed = change();
+    if (dup3(*found, *file, O_CLOEXEC) < 0) return false;
+    right_ = std::move(right);
+    device_ = status.st_dev;
+    number_ = status.st_ino;
+    opened_ = stampOf(status) - changed;
+    roomStart = roomEnd = 0;
+    return wasAway_ = true;
+  }
+  bool findAgain() {
+    const Lock lock(mutex);
+    return takeFromDiskAgain();
+  }
+  std::string path() override {
+    const std::string& known = itemPath(item);
+    const std::string now = pathOfOpenFile(*file, known);
+    return now.empty() && findAgain() ? known : now;
+  }
+  bool wasDeleted() {
     struct stat own, folder;
     if (fstat(*file, &own) == 0 && own.st_nlink == 0) return true;
     return path().empty() && stat(folderOfPath(itemPath(item)).c_str(), &folder) == 0 &&
            folder.st_dev == device_;
   }
-  bool is(dev_t disk, ino_t number) const override { return disk == device_ && number == number_; }
+  bool is(dev_t disk, ino_t number) override {
+    return (disk == device_ || findAgain()) && disk == device_ && number == number_;
+  }
   std::uint64_t change() const {
     struct stat now;
     return fstat(*file, &now) == 0 ? stampOf(now) - opened_ : 0;
@@ -160,13 +210,15 @@ class DataFork : public OpenFile {
     return error;
   }
 
-  const dev_t device_;
-  const ino_t number_;
-  const std::uint64_t opened_;
+  std::atomic<dev_t> device_;
+  std::atomic<ino_t> number_;
+  std::atomic<std::uint64_t> opened_;
   WritingRight right_;
   Mutex flushing_;
   WrittenRanges written_;  // since the last flush; at first all, which others may have written
   bool isChanged_ = true;
+  bool isOwnChange_ = false;
+  bool wasAway_ = false;                      // since the last flush
   WrittenRanges lost_ GUARDED_BY(flushing_);  // since the disk refused to flush
 };
 
@@ -244,10 +296,11 @@ OSErr transfer(std::int16_t reference, std::uint16_t mode, std::int64_t offset, 
     } else if (bytes == 0) {
       error = writes ? dskFulErr : eofErr;
     } else if (errno != EINTR) {
-      error = errorFromErrno(errno);
+      const int reason = errno;
+      if (!fork->takeFromDiskAgain()) error = errorFromErrno(reason);
     }
+    if (writes && bytes > 0) fork->noteChange(place + done - bytes, place + done);
   }
-  if (writes && done > 0) fork->noteChange(place, place + done);
   fork->mark = place + done;
   if (actual) *actual = done;
   return error;

@@ -25,9 +25,9 @@ class OpenFile {
   [[nodiscard]] virtual OSErr flush() { return noErr; }
 
   // Where the file lies now; empty when it has no name any more.
-  virtual std::string path() const { return itemPath(item); }
+  virtual std::string path() { return itemPath(item); }
   // Whether it is the file with this number on its disk.
-  virtual bool is(dev_t disk, ino_t number) const = 0;
+  virtual bool is(dev_t disk, ino_t number) = 0;
 
   const FSRef item;  // as it was opened
   const bool writable;

@@ -55,8 +55,8 @@ class OpenResourceFile final : public OpenFile {
   bool isClosed() const { return closed_; }
 
   [[nodiscard]] OSErr flush() override;
-  std::string path() const override { return pathOfOpenFile(*file_, itemPath(item)); }
-  bool is(dev_t disk, ino_t number) const override {
+  std::string path() override { return pathOfOpenFile(*file_, itemPath(item)); }
+  bool is(dev_t disk, ino_t number) override {
     struct stat own;
     return fstat(*file_, &own) == 0 && own.st_dev == disk && own.st_ino == number;
   }

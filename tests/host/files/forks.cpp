@@ -1,5 +1,7 @@
 #include <fcntl.h>
 #include <sys/inotify.h>
+#include <sys/ioctl.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/select.h>
 #include <sys/stat.h>
@@ -151,6 +153,83 @@ TEST(Forks, DeletedFilesStayReadableUntilTheyAreClosed) {
   EXPECT_EQ(FSRead(file, &count, text), noErr);
   EXPECT_EQ(std::string(text, sizeof text), "still here");
   EXPECT_EQ(FSCloseFork(file), noErr);
+}
+
+// A card in a reader with a loose plug: it is gone for a moment, and comes back as another disk. Only the machine's
+// administrator can make one.
+class Card {
+ public:
+  Card() {
+    if (unshare(CLONE_NEWNS) != 0 || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0) return;
+    fs::create_directory(folder_);
+    isThere_ = run("truncate -s 2M " + image_ + " && mkfs.ext4 -qF " + image_) && putBack();
+  }
+  bool isThere() const { return isThere_; }
+  fs::path file() const { return folder_ / "data"; }
+  void flush() const {  // the forks of a test do not wait for the disk
+    const int disk = open(folder_.c_str(), O_RDONLY);
+    syncfs(disk);
+    close(disk);
+  }
+  bool pull() {
+    constexpr unsigned long shutDown = _IOR('X', 125, std::uint32_t);
+    std::uint32_t atOnce = 2;
+    const int disk = open(folder_.c_str(), O_RDONLY);
+    const bool isDown = ioctl(disk, shutDown, &atOnce) == 0;
+    close(disk);
+    return umount2(folder_.c_str(), MNT_DETACH) == 0 && isDown;
+  }
+  bool putBack() {
+    const std::string former = std::exchange(image_, image_ + "-");
+    return run("cp " + former + ' ' + image_ + " && mount -o loop " + image_ + ' ' + folder_.string());
+  }
+
+ private:
+  static bool run(const std::string& command) { return std::system((command + " 2>/dev/null").c_str()) == 0; }
+
+  const fs::path folder_ = scratchFolder() / "card";
+  std::string image_ = scratchFolder() / "image";
+  bool isThere_ = false;
+};
+
+TEST(Forks, GoOnWhenADiskWasPulledAndPutBack) {
+  Card card;
+  if (!card.isThere()) GTEST_SKIP() << "there can be no other disk in this place";
+  const FSRef item = refOf(writeFile(card.file(), "saved"));
+  const std::int16_t reader = openFile(item, openForReading),
+                     writer = openFile(item, openForReadingAndWriting);
+  EXPECT_EQ(FSFlushFork(writer), noErr);
+  card.flush();
+  char text[5];
+  const auto read = [&](std::int16_t file) {
+    return FSReadFork(file, fromStart, 0, sizeof text, text, nullptr);
+  };
+  const auto write = [&] { return FSWriteFork(writer, fromStart, 0, 1, "S", nullptr); };
+
+  if (!card.pull()) GTEST_SKIP() << "this disk cannot be pulled";
+  EXPECT_EQ(read(reader), ioErr);
+  EXPECT_EQ(write(), ioErr);
+  ASSERT_TRUE(card.putBack());
+  EXPECT_EQ(read(reader), noErr);
+  EXPECT_EQ(std::string(text, sizeof text), "saved");
+  EXPECT_EQ(write(), noErr);
+  std::int16_t other;
+  EXPECT_EQ(FSOpenFork(&item, openForReadingAndWriting, &other), permErr);
+  EXPECT_EQ(FSFlushFork(writer), noErr);
+  card.flush();
+  EXPECT_EQ(contentsOf(card.file()), "Saved");
+
+  // What the disk did not get is missing there, and whoever wrote it hears of that.
+  EXPECT_EQ(write(), noErr);
+  EXPECT_TRUE(card.pull() && card.putBack());
+  EXPECT_EQ(write(), ioErr);
+
+  // Somebody else has changed the file meanwhile.
+  EXPECT_EQ(read(reader), noErr);
+  EXPECT_TRUE(card.pull() && card.putBack());
+  writeFile(card.file(), "other");
+  EXPECT_EQ(read(reader), ioErr);
+  for (const std::int16_t file : {reader, writer}) EXPECT_EQ(FSCloseFork(file), noErr);
 }
 
 TEST(Forks, OnlyFilesHaveForks) {
