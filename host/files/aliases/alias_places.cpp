@@ -66,7 +66,8 @@ class Searcher {
   void offer(const std::string& path) {
     struct stat status;
     if (isOver() || path.empty() || lstat(path.c_str(), &status) != 0) return;
-    if (S_ISDIR(status.st_mode) != alias_.isFolder || !isTarget(alias_, path)) return;
+    if (S_ISDIR(status.st_mode) != alias_.isFolder) return;
+    if (alias_.isBound && !leadsTo(path, alias_.identity)) return;
     if (!offered_.insert(path).second) return;
     FSSpec spec;
     CatalogRecord record;

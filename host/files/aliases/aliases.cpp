@@ -210,8 +210,9 @@ OSErr resolveFile(Item* item, bool followChains, bool* isFolderOut, bool* wasAli
   std::string path;
   const OSErr error = item ? pathFrom(item, &path) : paramErr;
   if (error) return error;
-  if (!itemExists(path)) return fnfErr;
-  const bool isLink = std::filesystem::is_symlink(path);
+  struct stat status;
+  if (lstat(path.c_str(), &status) != 0) return fnfErr;
+  const bool isLink = S_ISLNK(status.st_mode);
   if (wasAlias) *wasAlias = isLink;
   if (isLink) {
     std::string target;
