@@ -14,6 +14,7 @@
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "host/mirel/runtime.h"
+#include "host/plain_locale.h"
 #include "host/text.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/errors.h"
@@ -268,7 +269,8 @@ std::string siteOf(Handle dataRef, MRURLRef base = nullptr) {
     char name[32] = "";
     if (MRStringGetCString(scheme, name, sizeof name, encodingASCII)) text = std::string(name) + ":" + text;
   }
-  std::transform(text.begin(), text.end(), text.begin(), [](unsigned char c) { return std::tolower(c); });
+  std::transform(text.begin(), text.end(), text.begin(),
+                 [](unsigned char c) { return tolower_l(c, PlainLocale::plain()); });
   const std::size_t colon = text.find_first_of(":/?#");
   if (colon == text.npos || text[colon] != ':') return "";
   const std::string scheme = text.substr(0, colon + 1);

@@ -1,6 +1,5 @@
 #include "kinemo/audio_trace.h"
 
-#include <strings.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -14,6 +13,7 @@
 
 #include "foundation/debug_keys.h"
 #include "host/mutex.h"
+#include "host/plain_locale.h"
 #include "host/system.h"
 
 namespace {
@@ -86,11 +86,11 @@ void chooseDestination(const char* word) {
   if (logFile) std::fclose(logFile);
   logFile = nullptr;
   for (const auto& each : words) {
-    if (strcasecmp(word, each.word) != 0) continue;
+    if (!isSameWithoutCase(word, each.word)) continue;
     destination = each.destination;
     return;
   }
-  logFile = openLog(strcasecmp(word, "file") == 0 ? "/tmp/kmaudio.log" : word);
+  logFile = openLog(isSameWithoutCase(word, "file") ? "/tmp/kmaudio.log" : word);
   destination = logFile ? Destination::file : Destination::none;
 }
 

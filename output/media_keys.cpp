@@ -1,7 +1,5 @@
 #include "kinemo/media_keys.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -14,6 +12,7 @@
 #include "foundation/debug_keys.h"
 #include "host/errors.h"
 #include "host/mirel/string.h"
+#include "host/plain_locale.h"
 #include "host/text.h"
 
 // Both texts have their length byte in front.
@@ -114,9 +113,9 @@ bool KMMediaKeyGetBooleanValue(const char* name, bool defaultValue) {
     if (!KMMediaKeyIsSet(nullptr, name, mediaKeyCString, &text, mediaKeyCString, false)) return defaultValue;
     const std::unique_ptr<char, decltype(&std::free)> owner(text, std::free);
     for (const DebugKeyLookup* word = sKMDebugKeysBooleanLookupTable; word->name; ++word) {
-      if (strcasecmp(text, word->name) == 0) return word->value != 0;
+      if (isSameWithoutCase(text, word->name)) return word->value != 0;
     }
-    if (strcasecmp(text, "default") != 0) {
+    if (!isSameWithoutCase(text, "default")) {
       std::printf(
           "Warning: Media key \"%s\" contains the unrecognized value, \"%s\".  Defaulting to \"%s\".\n", name,
           text, defaultValue ? "enable" : "disable");

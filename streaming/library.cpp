@@ -8,6 +8,7 @@
 #include "foundation/resource_file.h"
 #include "host/clock.h"
 #include "host/memory.h"
+#include "host/plain_locale.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/streaming.h"
 #include "streaming/startup.h"
@@ -43,7 +44,8 @@ class Texts {
 };
 
 bool isSame(char a, char b) {
-  return std::tolower(static_cast<unsigned char>(a)) == std::tolower(static_cast<unsigned char>(b));
+  const auto lower = [](char c) { return tolower_l(static_cast<unsigned char>(c), PlainLocale::plain()); };
+  return lower(a) == lower(b);
 }
 
 }  // namespace

@@ -1,12 +1,12 @@
 #include "answer_meaning.h"
 
 #include <curl/curl.h>
-#include <strings.h>
 
 #include <algorithm>
 #include <ctime>
 #include <memory>
 
+#include "host/plain_locale.h"
 #include "kinemo/error_numbers.h"
 
 namespace {
@@ -64,7 +64,7 @@ struct Site {
 bool isSameSite(const std::string& from, const std::string& to) {
   const Site a(from), b(to);
   const bool isMadeSafe = a.port == "80" && b.port == "443" && isSecure(to);
-  return !a.host.empty() && strcasecmp(a.host.c_str(), b.host.c_str()) == 0 &&
+  return !a.host.empty() && isSameWithoutCase(a.host.c_str(), b.host.c_str()) &&
          (a.port == b.port || isMadeSafe);
 }
 

@@ -1,7 +1,6 @@
 // The data handler for http and https: data references of type 'url '.
 //
 // Reading waits for what has not arrived; with a completion DataHTask serves the request when it is there.
-#include <strings.h>
 
 #include <algorithm>
 #include <array>
@@ -14,6 +13,7 @@
 #include "host/internet.h"
 #include "host/mirel/mirel.h"
 #include "host/pascal_text.h"
+#include "host/plain_locale.h"
 #include "host/text.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/data_handlers.h"
@@ -36,7 +36,7 @@ bool isOnThisMachine(const std::string& text) {
   if (!host || !MRStringGetCString(host, name, sizeof name, encodingASCII)) return false;
   constexpr const char* own[] = {"localhost", "127.0.0.1", "[::1]", "::1"};
   return std::any_of(std::begin(own), std::end(own),
-                     [&](const char* each) { return strcasecmp(name, each) == 0; });
+                     [&](const char* each) { return isSameWithoutCase(name, each); });
 }
 
 // The user's settings for streams count here too. What comes from this machine is trusted for that, so it

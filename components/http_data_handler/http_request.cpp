@@ -61,7 +61,7 @@ void readHeader(const std::string& line, AnswerHead* head) {
   if (is("Content-Encoding")) head->isPacked = isPacking(value);
   if (is("Content-Type")) head->type = value.substr(0, value.find_first_of("; \t"));
   if (is("Content-Range")) readRange(value, head);
-  if (is("Accept-Ranges")) head->takesRanges = strcasecmp(value.c_str(), "bytes") == 0;
+  if (is("Accept-Ranges")) head->takesRanges = isSameWithoutCase(value.c_str(), "bytes");
   if (is("Location")) head->address = value;
   if (is("ETag") && value.rfind("W/", 0) != 0) head->tag = value;
   if (is("Last-Modified")) head->date = value;

@@ -1,11 +1,12 @@
 // Shows the texts of a subtitle file (SRT, in UTF-8) below the pictures of a movie: subtitle FILE TEXTS.srt NEW_FILE
 #include <kinemo/easy.h>
-#include <strings.h>
 
 #include <algorithm>
 #include <cstdio>
 #include <fstream>
 #include <initializer_list>
+#include <locale>
+#include <sstream>
 #include <stdexcept>
 #include <string>
 
@@ -23,8 +24,8 @@ bool isMark(std::string mark) {
   if (mark.starts_with("{")) return mark.starts_with("{\\");
   mark = mark.substr(mark.starts_with("</") ? 2 : 1);
   mark.resize(mark.find_first_of(" >"));
-  return std::ranges::any_of(std::initializer_list<const char*>{"b", "i", "u", "s", "font"},
-                             [&](const char* name) { return strcasecmp(mark.c_str(), name) == 0; });
+  for (char& letter : mark) letter |= 0x20;  // to lower case, which would be another letter in Turkish
+  return std::ranges::count(std::initializer_list<const char*>{"b", "i", "u", "s", "font"}, mark) > 0;
 }
 std::string withoutMarks(std::string text) {
   for (std::size_t start = 0; (start = text.find_first_of("<{", start)) != std::string::npos;) {
@@ -83,10 +84,14 @@ void addTexts(Track track, int fontSize, const std::string& path) {
     // "00:00:01,500 --> 00:00:04,000", then lines of text up to an empty one.
     int hours[2], minutes[2];
     double seconds[2];
+    char colon;
+    std::string arrow;
     std::replace(line.begin(), line.end(), ',', '.');
-    if (std::sscanf(line.c_str(), "%d:%d:%lf --> %d:%d:%lf", &hours[0], &minutes[0], &seconds[0], &hours[1],
-                    &minutes[1], &seconds[1]) != 6)
-      continue;
+    std::istringstream times(line);
+    times.imbue(std::locale::classic());  // the program's own may want the comma
+    times >> hours[0] >> colon >> minutes[0] >> colon >> seconds[0] >> arrow;
+    times >> hours[1] >> colon >> minutes[1] >> colon >> seconds[1];
+    if (!times || arrow != "-->") continue;
     hasTexts = true;
     std::string text;
     while (readLine(file, &line) && !line.empty()) text += (text.empty() ? "" : "\n") + line;

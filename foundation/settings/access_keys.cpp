@@ -13,6 +13,7 @@
 #include "host/handle_contents.h"
 #include "host/memory.h"
 #include "host/pascal_text.h"
+#include "host/plain_locale.h"
 #include "kinemo/errors.h"
 
 namespace {
@@ -116,7 +117,7 @@ KMAtom findAccessKeyType(KMAtomContainer container, KMAtom parent, ConstStr255Pa
 KMAtom findAccessKeyTypeGivenCString(KMAtomContainer container, KMAtom parent, const char* name) {
   const std::size_t size = std::strlen(name);
   return findType(container, parent, [&](std::string_view found) {
-    return found.size() == size && strncasecmp(found.data(), name, size) == 0;
+    return found.size() == size && strncasecmp_l(found.data(), name, size, PlainLocale::plain()) == 0;
   });
 }
 

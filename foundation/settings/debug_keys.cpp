@@ -14,6 +14,7 @@
 #include "foundation/atoms.h"
 #include "foundation/mutexes.h"
 #include "foundation/preferences.h"
+#include "host/plain_locale.h"
 #include "movie/process_properties.h"
 
 const DebugKeyLookup sKMDebugKeysBooleanLookupTable[] = {
@@ -109,7 +110,8 @@ bool findText(const char* name, std::uint32_t modeWord, std::string* text) {
 // Any beginning of a row's name stands for it.
 const DebugKeyLookup* findRow(const DebugKeyLookup* table, const std::string& text) {
   for (const DebugKeyLookup* row = table; row->name; ++row) {
-    if (text.size() <= std::strlen(row->name) && strncasecmp(text.c_str(), row->name, text.size()) == 0)
+    if (text.size() <= std::strlen(row->name) &&
+        strncasecmp_l(text.c_str(), row->name, text.size(), PlainLocale::plain()) == 0)
       return row;
   }
   return nullptr;

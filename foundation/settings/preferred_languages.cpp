@@ -1,5 +1,4 @@
 // The preferences that are made from the user's preferred languages.
-#include <strings.h>
 
 #include <cstring>
 
@@ -8,6 +7,7 @@
 #include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/mirel/mirel.h"
+#include "host/plain_locale.h"
 #include "host/text.h"
 #include "kinemo/text_encodings.h"
 
@@ -63,7 +63,7 @@ OSErr getCode(MRStringRef language, std::int16_t* code) {
   constexpr TextEncoding ascii = 0x600;
   if (!MRStringGetCString(language, name, sizeof name, ascii)) return noErr;
   for (const auto& known : knownLanguages) {
-    if (strcasecmp(name, known.name) != 0) continue;
+    if (!isSameWithoutCase(name, known.name)) continue;
     *code = known.code;
     return noErr;
   }

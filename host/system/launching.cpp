@@ -10,6 +10,7 @@
 #include <cstring>
 
 #include "host/errors.h"
+#include "host/plain_locale.h"
 #include "host/system.h"
 
 extern char** environ;
@@ -83,7 +84,7 @@ OSErr LSOpenURL(const char* url) {
   return withoutExceptions([&]() -> OSErr {
     constexpr const char* schemes[] = {"http://", "https://"};
     for (const char* scheme : schemes) {
-      if (url && strncasecmp(url, scheme, std::strlen(scheme)) == 0)
+      if (url && strncasecmp_l(url, scheme, std::strlen(scheme), PlainLocale::plain()) == 0)
         return startAndForget(desktopOpener, {url});
     }
     return paramErr;

@@ -1,8 +1,9 @@
-// printf and strtod follow the locale that a program has set; the decimal comma then breaks files and
-// formats.
+// printf, strtod and strcasecmp follow the locale that a program has set: a decimal comma then breaks files and formats,
+// and in Turkish "TIFF" is another word than "tiff".
 #pragma once
 
 #include <locale.h>
+#include <strings.h>
 
 // The calling thread has the C locale while this lives.
 class PlainLocale {
@@ -20,3 +21,8 @@ class PlainLocale {
  private:
   locale_t before_;
 };
+
+// For names that follow no language, such as those of formats and servers.
+inline bool isSameWithoutCase(const char* a, const char* b) {
+  return strcasecmp_l(a, b, PlainLocale::plain()) == 0;
+}

@@ -17,6 +17,7 @@
 #include "host/grevel/shapes.h"
 #include "host/grevel/text.h"
 #include "host/lasting.h"
+#include "host/plain_locale.h"
 
 namespace {
 
@@ -324,7 +325,7 @@ std::int32_t selectFromBarOf(const OpaqueWindow* window) {
 
 std::int32_t MenuKey(char character) {
   return withoutExceptionsOr<std::int32_t>(0, [&]() -> std::int32_t {
-    const auto upper = [](char c) { return std::toupper(static_cast<unsigned char>(c)); };
+    const auto upper = [](char c) { return toupper_l(static_cast<unsigned char>(c), PlainLocale::plain()); };
     std::vector<std::int16_t> ids;
     for (const MenuRef menu : bar().titles) ids.push_back(menu->id);
     for (const std::int16_t id : ids) {

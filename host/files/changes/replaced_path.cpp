@@ -1,6 +1,5 @@
 #include "host/files/replaced_path.h"
 
-#include <strings.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -12,6 +11,7 @@
 #include "host/file_types.h"
 #include "host/files/items.h"
 #include "host/files/specs.h"
+#include "host/plain_locale.h"
 
 namespace {
 
@@ -27,7 +27,7 @@ bool isFilmOrPicture(const std::string& path) {
 // A picture that is saved as a thumbnail takes no film's place, and a film no sound's, which is one for the teller.
 bool hasSameExtension(const std::string& a, const std::string& b) {
   const std::string one = std::filesystem::path(a).extension(), other = std::filesystem::path(b).extension();
-  return strcasecmp(one.c_str(), other.c_str()) == 0;
+  return isSameWithoutCase(one.c_str(), other.c_str());
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "host/grevel/ports/dispatch.h"
 #include "host/grevel/region_storage.h"
 #include "host/grevel/text_direction.h"
+#include "host/plain_locale.h"
 
 namespace {
 
@@ -120,7 +121,8 @@ std::int16_t GetFNum(ConstStr255Param name) {
   } fonts[] = {{"System", systemFont}, {"Application", applicationFont}, {"Legend", legendFont}};
   for (const auto& font : fonts) {
     if (name[0] != font.name.size()) continue;
-    if (strncasecmp(reinterpret_cast<const char*>(name + 1), font.name.data(), name[0]) == 0)
+    if (strncasecmp_l(reinterpret_cast<const char*>(name + 1), font.name.data(), name[0],
+                      PlainLocale::plain()) == 0)
       return font.number;
   }
   return 0;
