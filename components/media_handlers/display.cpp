@@ -82,6 +82,7 @@ bool mixes(const MediaHandler& handler) {
   return (handler.graphicsMode & ~ditherMode) != copyMode || handler.display.matte.isSet();
 }
 
+bool hasCodec(const MediaHandler& handler) { return handler.kind->type == 'vide'; }
 bool moves(const MediaHandler& handler) { return handler.kind->moves && handler.kind->moves(handler); }
 
 // How long the picture stays, in the movie's time scale. A part of a movie may end, or begin again, before it.
@@ -98,6 +99,50 @@ TimeValue64 timeLeft(const Display& display, const ShownSample& shown, TimeValue
 
 bool standsStill(const Display& display) {
   return display.rate == 0 || IsMovieDone(GetTrackMovie(display.track));
+}
+
+// In a film that plays.
+double secondsUntil(const Display& display, TimeValue64 moment, TimeValue time) {
+  return static_cast<double>(moment - time) * 65536 /
+         (static_cast<double>(display.movieScale) * display.rate);
+}
+
+// Others cover all of the track.
+bool isBehindOthers(const Display& display) {
+  return display.clip && EmptyRgn(display.clip.get()) && !display.output.context();
+}
+
+// The first sample of another clip that the track comes to within a second; 0: there is none.
+std::int64_t nextClip(MediaHandler* handler, const ShownSample& shown, TimeValue time) {
+  const Display& display = handler->display;
+  if (display.rate <= 0 || display.isHidden()) return 0;
+  const bool rests = shown.number == display.restsWith;
+  TimeValue64 end = shown.end;
+  PlayedEdit edit{};
+  if (!rests && KMGetPlayedEdit(display.track, time, &edit)) end = edit.end;
+  if (secondsUntil(display, end, time) > 1) return 0;
+  const auto sampleAt = [&](TimeValue64 moment) {
+    return shownSampleAt(handler, static_cast<TimeValue>(moment)).number;
+  };
+  const std::int64_t next = sampleAt(end);
+  constexpr std::int64_t fewFrames = 8;  // which are stored in another order, or were cut out
+  const bool goesOn = !rests && std::abs(next - sampleAt(end - 1)) <= fewFrames;
+  return goesOn ? 0 : next;
+}
+
+// A codec needs much memory, and other clips want its processors. It ends where the track shows nothing, or one picture for
+// long, as the black behind other clips is, and begins again a second before the next clip is seen.
+void serveCodec(MediaHandler* handler, const ShownSample& shown, TimeValue time) {
+  Display& display = handler->display;
+  const bool isThere = shown.number == display.sample && !display.isDecoding;
+  if (shown.number == 0 || (display.rate > 0 && secondsUntil(display, shown.end, time) > 2 &&
+                            (isThere || isBehindOthers(display)))) {
+    handler->decoder.endUpcoming();
+    display.restsWith = shown.number;
+  } else if (shown.number != display.restsWith) {
+    display.restsWith = -1;
+  }
+  display.nextClipComes = handler->decoder.comeTo(shown.number, nextClip(handler, shown, time));
 }
 
 // When the picture changes, unless something else happens.
@@ -120,8 +165,14 @@ void waitForChange(const MediaHandler& handler, const ShownSample& shown, TimeVa
     KMIdleManagerSetNextIdleTimeDelta(display.idleManager, 1, framesASecond);
     return;
   }
-  const double wait = static_cast<double>(std::max<TimeValue64>(timeLeft(display, shown, time), 1)) * 65536 /
-                      std::abs(static_cast<double>(display.rate));
+  double wait = static_cast<double>(std::max<TimeValue64>(timeLeft(display, shown, time), 1)) * 65536 /
+                std::abs(static_cast<double>(display.rate));
+  const double second = display.movieScale;
+  if (display.nextClipComes) {
+    wait = std::min(wait, second / 20);
+  } else if (hasCodec(handler) && wait > second) {  // when that may begin
+    wait -= second;
+  }
   constexpr double longest = INT32_MAX;
   KMIdleManagerSetNextIdleTimeDelta(display.idleManager, static_cast<TimeValue>(std::min(wait, longest)),
                                     display.movieScale);
@@ -257,7 +308,9 @@ bool takeSample(MediaHandler* handler, ShownSample shown, TimeValue time, bool c
 // The window may have grown since the picture was made, or another port be larger.
 void sharpen(MediaHandler* handler) {
   Display& display = handler->display;
-  if (handler->decoder.makeLargeEnough(&display.picture) == noErr || !standsStill(display)) return;
+  if (handler->decoder.makeLargeEnough(&display.picture) == noErr ||
+      (!standsStill(display) && display.sample != display.restsWith))
+    return;
   handler->decoder.endUpcoming();
   display.sample = 0;
   display.lookAgain();
@@ -294,8 +347,7 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
   // At its end a movie still shows its last picture.
   const TimeValue shownTime = flags & mediaTaskAtEnd && time > 0 ? time - 1 : time;
   const ShownSample shown = shownSampleAt(handler, shownTime);
-  // The codec of a clip that is over needs much memory, and other clips want its processors.
-  if (shown.number == 0) handler->decoder.endUpcoming();
+  if (hasCodec(*handler)) serveCodec(handler, shown, shownTime);
   if (isCovered(*handler)) {
     waitForChange(*handler, shown, time);
     return noErr;
@@ -313,6 +365,10 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
   }
   display.isDecoding = false;
   if (isOther) forgetCovered(&display, shownTime);
+  if (isOther && shown.number == display.restsWith && shown.number != 0 && isBehindOthers(display)) {
+    waitForChange(*handler, shown, time);
+    return noErr;
+  }
   const bool isToldAlready = display.error == noCodec && !display.isStale && !(flags & mediaTaskMustDraw);
   if (isOther && !takeSample(handler, shown, shownTime, flags & movieTaskGoesOnLater)) {
     display.lookSoon();

@@ -45,6 +45,8 @@ struct Display {
   bool hasGap = false;          // the movie knows that data is missing, and shows what lies behind
   bool wasCovered = false;      // by other tracks, when its picture was made
   bool isDecoding = false;      // the last turn was too short for the next picture
+  std::int64_t restsWith = -1;  // the sample, or 0 for a gap, that stays until the codec begins again
+  bool nextClipComes = false;   // its first pictures are being made
   TimeValue64 sentTo = 0;       // where somebody sent the movie last, or could see it again
   std::uint32_t changes = 0;    // how often something may have changed about what is shown when
   RunningFrameRate frames;

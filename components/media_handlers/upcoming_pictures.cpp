@@ -272,7 +272,6 @@ std::int64_t UpcomingPictures::take(std::int64_t wanted, TimeValue64 since, Pict
   const Samples& samples = handler_.samples();
   const std::int64_t wantedTime = samples.displayTimeOf(wanted);
   std::int64_t taken = 0, time = std::min(since, wantedTime);
-  tellSize();
   Frames over;  // their buffers go under no lock
   {
     const Lock lock(mutex_);
@@ -291,11 +290,31 @@ std::int64_t UpcomingPictures::take(std::int64_t wanted, TimeValue64 since, Pict
     }
   }
   over.clear();
-  // Many frames can lie on the way, and a program's window must not wait until all are read.
+  goOn(wanted, since);
+  return taken;
+}
+
+// Many frames can lie on the way, and a program's window must not wait until all are read.
+void UpcomingPictures::goOn(std::int64_t wanted, TimeValue64 since) {
+  tellSize();
   const std::uint64_t end = HostNanoseconds() + longestReading;
   while (handOver(wanted, since) && HostNanoseconds() < end) {
   }
-  return taken;
+}
+
+bool UpcomingPictures::has(std::int64_t sample) const {
+  const Lock lock(mutex_);
+  return std::any_of(frames_.begin(), frames_.end(), [sample](const auto& each) {
+    return each.second.sample == sample && each.second.buffer;
+  });
+}
+
+std::int64_t UpcomingPictures::otherImages() const {
+  OwnedHandle description;
+  if (state_ != State::finished || next_ > handler_.samples().count() ||
+      copySampleDescription(&handler_, next_, description.out()) != noErr)
+    return 0;
+  return describeSameImages(description_, description) ? 0 : next_;
 }
 
 // Pictures come in the order in which they are shown: behind a later one the sample's own does not.

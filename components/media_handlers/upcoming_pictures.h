@@ -33,6 +33,12 @@ class UpcomingPictures {
   // Hands over the next frames, and answers the sample whose picture it gives: the wanted one or, when that is late, the
   // latest one on the way there that is shown at `since` or later. 0: there is none yet.
   std::int64_t take(std::int64_t wanted, TimeValue64 since, Picture* picture);
+  // Hands over the next frames on the way to the wanted one, as many as there is room for.
+  void goOn(std::int64_t wanted, TimeValue64 since);
+  // Whether the sample's picture is there.
+  bool has(std::int64_t sample) const;
+  // The sample with which a clip of another kind begins, to which the pictures have come; 0: none.
+  std::int64_t otherImages() const;
   // Waits for the sample. False: there is no picture of it.
   bool takeNow(std::int64_t wanted, Picture* picture);
   // Gives a picture that was made smaller the pixels that are seen by now.

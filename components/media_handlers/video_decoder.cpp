@@ -45,6 +45,13 @@ bool isLarge(Handle description) {
   return image.width * image.height > mostPixels;
 }
 
+OSErr openSequence(ImageDescriptionHandle image, OSType format, Picture* picture, ICMSequence* sequence) {
+  if (const OSErr error = picture->create((*image)->width, (*image)->height, format)) return error;
+  constexpr std::uint32_t usualQuality = 0x200;
+  return DecompressSequenceBegin(sequence, image, picture->world(), nullptr, nullptr, nullptr, 0, nullptr, 0,
+                                 usualQuality, anyCodec);
+}
+
 // The frame itself may be all right: it is tried once more.
 bool comesAgain(OSErr error) { return error == dataStillArriving || error == memFullErr; }
 
@@ -74,15 +81,15 @@ OSErr VideoDecoder::render(const ShownSample& shown, Picture* picture) {
   if (picture == &handler_.display.picture && usesUpcoming(shown, plays)) {
     if (takeUpcoming(shown, plays, picture)) return noErr;
     // A codec without memory makes nothing, and needs much of what there is.
-    if (upcoming_.lack(sample) && HostNanoseconds() - takenAt_ >= longestPause) {
-      upcoming_.end();
+    if (upcoming_->lack(sample) && HostNanoseconds() - takenAt_ >= longestPause) {
+      upcoming_->end();
       asksAgainAt_ = HostNanoseconds() + 10 * pauseBetweenTries;
     } else if (shown.canComeLater && !isBetterHere(sample)) {
-      handler_.display.isDecoding = !upcoming_.waitForData(sample);
+      handler_.display.isDecoding = !upcoming_->waitForData(sample);
       return dataStillArriving;
     }
   }
-  if (picture != &handler_.display.picture && isDue(sample) && upcoming_.takeNow(sample, picture) &&
+  if (picture != &handler_.display.picture && isDue(sample) && upcoming_->takeNow(sample, picture) &&
       makeLargeEnough(picture) == noErr)
     return noErr;
   const bool isThere = findKept(sample) != kept_.end() || (last_.sample == sample && last_.hasPicture);
@@ -107,7 +114,7 @@ OSErr VideoDecoder::render(const ShownSample& shown, Picture* picture) {
 // Whether a sample can be taken from what is made ahead, since the window has passed all before it. Nothing is left here to
 // decode it from.
 bool VideoDecoder::isDue(std::int64_t sample) const {
-  if (!upcoming_.leadTo(sample) || upcoming_.lack(sample)) return false;
+  if (!upcoming_->leadTo(sample) || upcoming_->lack(sample)) return false;
   const TimeValue now = GetMovieTime(GetTrackMovie(handler_.display.track), nullptr);
   const std::int64_t shown = shownSampleAt(&handler_, now).number;
   return shown != 0 && timeOf(sample) <= timeOf(shown);
@@ -217,23 +224,20 @@ OSErr VideoDecoder::decompress(Handle description, std::uint16_t flags) {
 OSErr VideoDecoder::begin(Handle description) {
   if (sequence_) CDSequenceEnd(std::exchange(sequence_, nullptr));
   const auto image = reinterpret_cast<ImageDescriptionHandle>(description);
-  const std::int16_t width = (*image)->width, height = (*image)->height;
-  if (width <= 0 || height <= 0) return paramErr;
-  if (lacksPixels(**image, height, QRMemGetHandleSize(data_))) return damagedFrame;
+  if ((*image)->width <= 0 || (*image)->height <= 0) return paramErr;
+  if (lacksPixels(**image, (*image)->height, QRMemGetHandleSize(data_))) return damagedFrame;
   endLoan(&last_.picture);
   if (!last_.picture.ownsPixels()) takeSpare(&last_.picture);
-  if (const OSErr error = last_.picture.create(width, height, handler_.display.format)) return error;
-  constexpr std::uint32_t usualQuality = 0x200;
-  const OSErr error = DecompressSequenceBegin(&sequence_, image, last_.picture.world(), nullptr, nullptr,
-                                              nullptr, 0, nullptr, 0, usualQuality, anyCodec);
-  if (error != noErr) return error;
+  if (const OSErr error = openSequence(image, handler_.display.format, &last_.picture, &sequence_))
+    return error;
   Handle copy = description;
   description_.reset(QRMemHandToHand(&copy) == noErr ? copy : nullptr);
   return noErr;
 }
 
 void VideoDecoder::forget() {
-  upcoming_.end();
+  upcoming_->end();
+  following_->end();
   codec_ = nullptr;
   asksAgainAt_ = 0;
   latest_ = 0;
@@ -259,38 +263,60 @@ bool VideoDecoder::usesUpcoming(const ShownSample& shown, bool plays) {
   // Codecs that decode ahead give their first picture only behind several others.
   const bool isNearer = !shown.canComeLater && latest_ == 0 &&
                         sample == handler_.samples().decodingStart(sample, timeOf(sample));
-  if (!isNearer && upcoming_.leadTo(sample) && (plays || !upcoming_.lack(sample))) return true;
+  if (!isNearer && upcoming_->leadTo(sample) && (plays || !upcoming_->lack(sample))) return true;
   // In a film that plays backward each picture needs most of those before.
   const bool goesBack = goesBackTo(sample),
              comesSoon = shown.canComeLater && (!goesBack || handler_.display.rate == 0);
-  if (comesSoon && !codec_) findCodec(sample);
-  noteCodec();
-  if (comesSoon && codec_ && HostNanoseconds() >= asksAgainAt_ && handler_.display.format == 32) {
-    if (upcoming_.begin(codec_, handler_.samples().decodingStart(sample, timeOf(sample)), goesBack))
-      return true;
-    asksAgainAt_ = HostNanoseconds() + pauseBetweenTries;
+  if (comesSoon && HostNanoseconds() >= asksAgainAt_ && handler_.display.format == 32) {
+    if (const Component codec = findCodec(sample)) {
+      if (upcoming_->begin(codec, handler_.samples().decodingStart(sample, timeOf(sample)), goesBack))
+        return true;
+      asksAgainAt_ = HostNanoseconds() + pauseBetweenTries;
+    }
   }
-  upcoming_.end();
+  upcoming_->end();
   return false;
 }
 
-// Opens it, where that has not been done for another picture.
-void VideoDecoder::findCodec(std::int64_t sample) {
+// The one that makes the pictures of a large film. NULL: others need none that decodes ahead.
+Component VideoDecoder::findCodec(std::int64_t sample) {
   OwnedHandle description;
-  if (sequence_ || copySampleDescription(&handler_, sample, description.out()) != noErr ||
-      !isLarge(description))
-    return;
-  goTo(sample);
-  dropError("whoever decodes the picture hears of it", begin(description));
+  if (copySampleDescription(&handler_, sample, description.out()) != noErr || !isLarge(description))
+    return nullptr;
+  const auto image = reinterpret_cast<ImageDescriptionHandle>(Handle{description});
+  ComponentDescription component{};
+  if (codec_ && GetComponentInfo(codec_, &component, nullptr) == noErr &&
+      component.subtype == (*image)->codec)
+    return codec_;
+  codec_ = nullptr;
+  Picture picture;
+  ICMSequence sequence = nullptr;
+  if (openSequence(image, handler_.display.format, &picture, &sequence) != noErr) return nullptr;
+  ComponentInstance codec = nullptr;
+  if (ICMSequenceGetInfo(sequence, sequenceCodec, &codec) == noErr && codec &&
+      GetComponentInfo(Word(codec).to<Component>(), &component, nullptr) == noErr)
+    codec_ = Word(component.flagsMask).to<Component>();
+  CDSequenceEnd(sequence);
+  return codec_;
 }
 
-void VideoDecoder::noteCodec() {
-  ComponentInstance codec = nullptr;
-  if (!sequence_ || !description_ || ICMSequenceGetInfo(sequence_, sequenceCodec, &codec) != noErr || !codec)
-    return;
-  ComponentDescription component{};
-  const OSErr error = GetComponentInfo(Word(codec).to<Component>(), &component, nullptr);
-  codec_ = isLarge(description_) && error == noErr ? Word(component.flagsMask).to<Component>() : nullptr;
+bool VideoDecoder::comeTo(std::int64_t shown, std::int64_t nextClip) {
+  if (following_->has(shown) || (!upcoming_->leadTo(shown) && following_->leadTo(shown))) {
+    upcoming_->end();
+    std::swap(upcoming_, following_);
+  }
+  const std::int64_t sample = nextClip != 0 ? nextClip : upcoming_->otherImages();
+  if (sample == 0 || handler_.display.format != 32) {
+    following_->end();
+    return false;
+  }
+  if (!following_->leadTo(sample)) {
+    const Component codec = findCodec(sample);
+    const std::int64_t start = handler_.samples().decodingStart(sample, timeOf(sample));
+    if (!codec || !following_->begin(codec, start, false)) return false;
+  }
+  following_->goOn(sample, UpcomingPictures::noOther);
+  return true;
 }
 
 // Where the codec has a long way, a film that keeps up here goes on until it comes.
@@ -313,18 +339,18 @@ void VideoDecoder::prepare(std::int64_t sample) {
   ShownSample shown;
   shown.number = sample;
   shown.canComeLater = true;
-  if (usesUpcoming(shown, true)) upcoming_.prepare(sample);
+  if (usesUpcoming(shown, true)) upcoming_->prepare(sample);
 }
 
 bool VideoDecoder::takeUpcoming(const ShownSample& shown, bool plays, Picture* picture) {
   const std::int64_t sample = shown.number;
   std::int64_t taken = 0;
   if (shown.canComeLater) {
-    taken = upcoming_.take(sample, plays ? earliestFor(shown) : UpcomingPictures::noOther, picture);
-  } else if (upcoming_.takeNow(sample, picture)) {
+    taken = upcoming_->take(sample, plays ? earliestFor(shown) : UpcomingPictures::noOther, picture);
+  } else if (upcoming_->takeNow(sample, picture)) {
     taken = sample;
   } else {
-    upcoming_.end();
+    upcoming_->end();
   }
   if (taken == 0) return false;
   latest_ = taken;

@@ -31,9 +31,12 @@ class VideoDecoder {
   // The sample whose picture was given last, also in place of another one.
   std::int64_t latest() const { return latest_; }
   // An error: a picture that was made ahead has fewer pixels than are seen, and cannot get them.
-  [[nodiscard]] OSErr makeLargeEnough(Picture* picture) { return upcoming_.makeLargeEnough(picture); }
-  // What was made ahead is too small by now.
-  void endUpcoming() { upcoming_.end(); }
+  [[nodiscard]] OSErr makeLargeEnough(Picture* picture) { return upcoming_->makeLargeEnough(picture); }
+  // What was made ahead is too small by now, or its clip is over.
+  void endUpcoming() { upcoming_->end(); }
+  // Comes before the sample that is to be shown is rendered. Where the film is about to come to one of another clip, its
+  // pictures begin, and nobody waits for them; 0: it is not. The answer is whether there is more to do until then.
+  bool comeTo(std::int64_t shown, std::int64_t nextClip);
   // The film is about to play from a sample on.
   void prepare(std::int64_t sample);
   // The samples are other ones now. New ones behind the last change nothing.
@@ -51,8 +54,7 @@ class VideoDecoder {
 
   // A large film that plays needs a codec that decodes ahead.
   bool usesUpcoming(const ShownSample& shown, bool plays);
-  void findCodec(std::int64_t sample);
-  void noteCodec();
+  Component findCodec(std::int64_t sample);
   // False: there is no new one.
   bool takeUpcoming(const ShownSample& shown, bool plays, Picture* picture);
   bool isBetterHere(std::int64_t sample) const;
@@ -97,7 +99,9 @@ class VideoDecoder {
   Frames kept_;                // from the way to the last one
   std::list<Picture> spare_;   // the memory of some that have gone
 
-  UpcomingPictures upcoming_{handler_};
-  Component codec_ = nullptr;      // that has made the pictures here
-  std::uint64_t asksAgainAt_ = 0;  // when it could not decode ahead
+  UpcomingPictures ahead_[2]{UpcomingPictures(handler_), UpcomingPictures(handler_)};
+  UpcomingPictures *upcoming_ = &ahead_[0],
+                   *following_ = &ahead_[1];  // of the clip that is seen, and of the next one
+  Component codec_ = nullptr;                 // that was found last for a large film
+  std::uint64_t asksAgainAt_ = 0;             // when it could not decode ahead
 };

@@ -37,8 +37,9 @@ void prepare(AVCodecContext* context, void*) {
 }  // namespace
 
 std::shared_ptr<FramesAhead> FramesAhead::make() {
+  // One more begins while the clip before it still plays.
   constexpr int processorsForEach = 3;
-  if (++count * processorsForEach <= av_cpu_count()) return std::shared_ptr<FramesAhead>(new FramesAhead);
+  if (count++ * processorsForEach <= av_cpu_count()) return std::shared_ptr<FramesAhead>(new FramesAhead);
   --count;
   return nullptr;
 }

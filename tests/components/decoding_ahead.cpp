@@ -16,7 +16,7 @@ constexpr Fixed normalSpeed = 0x10000;
 // A film, and the corner of it that is seen.
 class Seen {
  public:
-  explicit Seen(int damaged = -1) : movie(CodecAhead::film(3, damaged)) {
+  explicit Seen(int damaged = -1, int other = -1) : movie(CodecAhead::film(3, damaged, other)) {
     const Rect bounds{0, 0, 1, 16};
     NewGWorld(&world_, 32, &bounds, nullptr, nullptr, 0);
     LockPixels(GetPortPixMap(world_));
@@ -127,6 +127,52 @@ TEST_F(DecodingAhead, EndsWithItsClip) {
     goTo(start + 7 * CodecAhead::duration);
     goTo(0);
     EXPECT_EQ(CodecAhead::worksAhead, 0) << "nor may it wait for a picture that nobody will see";
+  }
+}
+
+// Until its first picture came the film would stand still there.
+TEST_F(DecodingAhead, BeginsBeforeItsClipIsSeen) {
+  CodecAhead::manner = CodecAhead::late;
+  constexpr TimeValue duration = CodecAhead::duration;
+  const auto works = [](const Seen& film, int picture, int count) {
+    return comesTrue([&] {
+      film.at(picture);
+      return CodecAhead::worksAhead == count;
+    });
+  };
+  {
+    const Seen film;
+    InsertEmptyMovieSegment(film.movie, 0, 60 * duration);
+    SetMovieRate(film.movie, normalSpeed);
+    film.at(30);
+    EXPECT_EQ(CodecAhead::worksAhead, 0);
+    film.at(40);
+    CodecAhead::opened = 0;
+    EXPECT_EQ(CodecAhead::worksAhead, 1) << "behind a gap";
+    EXPECT_TRUE(comesTrue([&] { return film.at(60) == CodecAhead::shadeOf(0); }));
+    EXPECT_EQ(CodecAhead::opened, 0) << "what was begun is seen";
+  }
+  {
+    const Seen film;
+    DeleteMovieSegment(film.movie, 15 * duration, 10 * duration);
+    SetMovieRate(film.movie, normalSpeed);
+    film.play(0, 5);
+    CodecAhead::opened = 0;
+    EXPECT_EQ(CodecAhead::worksAhead, 2) << "behind a cut";
+    EXPECT_TRUE(comesTrue([&] { return film.at(15) == CodecAhead::shadeOf(25); }));
+    EXPECT_TRUE(works(film, 16, 1));
+    EXPECT_EQ(CodecAhead::opened, 0);
+  }
+  {
+    const Seen film(-1, 20);
+    SetMovieRate(film.movie, normalSpeed);
+    film.play(0, 5);
+    EXPECT_EQ(CodecAhead::worksAhead, 1);
+    EXPECT_TRUE(works(film, 18, 2)) << "where another kind follows";
+    CodecAhead::opened = 0;
+    film.play(20, 25);
+    EXPECT_EQ(CodecAhead::worksAhead, 1);
+    EXPECT_EQ(CodecAhead::opened, 0);
   }
 }
 

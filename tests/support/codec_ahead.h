@@ -28,6 +28,7 @@ class CodecAhead {
   enum Manner { inOrder, late, twice, inAnotherOrder, notAll, lacksMemory, refuses };
   inline static Manner manner = inOrder;
   inline static int worksAhead = 0;  // instances
+  inline static int opened = 0;      // of those, also when they have ended
   inline static int drawn = 0;       // frames, by the others
   // It waits before this frame; -1: before none.
   inline static std::atomic<int> stopsBefore = -1;
@@ -53,8 +54,9 @@ class CodecAhead {
         {{'imdc', format, 'test', componentIsThreadSafe, 0}, 1, "Works Ahead", operations, {}});
   }
 
-  // Each second picture is stored behind the one that is shown after it. `damaged` has no data.
-  static Movie film(std::size_t bytesInFrame = 3, int damaged = -1) {
+  // Each second picture is stored behind the one that is shown after it. `damaged` has no data, and from `other` on the
+  // film is of another kind.
+  static Movie film(std::size_t bytesInFrame = 3, int damaged = -1, int other = -1) {
     const Movie movie = NewMovie(0);
     OwnedHandle reference, description;
     const Handle memory = NewHandle(0);
@@ -77,6 +79,7 @@ class CodecAhead {
       data[0] = static_cast<char>(i);
       data[1] = static_cast<char>(shown);
       data[2] = i == damaged;
+      if (i == other) reinterpret_cast<ImageDescription*>(*Handle{description})->spatialQuality = 1;
       EXPECT_EQ(AddMediaSample2(media, data.data(), static_cast<Size>(data.size()), duration,
                                 (shown - i + 1) * duration,
                                 reinterpret_cast<SampleDescriptionHandle>(Handle{description}), 1,
@@ -261,6 +264,7 @@ class CodecAhead {
     if (property == decodesAhead) {
       self->thread_ = std::thread([self] { self->run(); });
       ++worksAhead;
+      ++opened;
       return noErr;
     }
     {
