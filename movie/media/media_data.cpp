@@ -10,11 +10,11 @@
 #include "kinemo/errors.h"
 #include "kinemo/media_handlers.h"
 #include "kinemo/own_plug_ins/data_sources.h"
-#include "kinemo/own_plug_ins/named_files.h"
 #include "movie/ask_handler.h"
 #include "movie/handles.h"
 #include "movie/records.h"
 #include "moviefile/files/film_version.h"
+#include "moviefile/files/named_by_films.h"
 #include "moviefile/files/replaced_files.h"
 #include "moviefile/open/other_formats.h"
 
@@ -35,11 +35,6 @@ struct DataPlace {
   std::uint32_t attributes = 0;
 };
 
-void nameByProgram(Media media, std::int16_t index) {
-  constexpr FileNaming byProgram;
-  MediaSetPrivateInfo((*media)->handler, mediaFileNaming, index, &byProgram);
-}
-
 }  // namespace
 
 OSErr GetMediaDataRefCount_priv(Media media, std::int16_t* count) {
@@ -57,6 +52,7 @@ OSErr GetMediaDataRef_priv(Media media, std::int16_t index, Handle* dataRef, OST
   if (error == noErr && dataRef && found == 'hndl' &&
       MediaGetDataHandler((*media)->handler, index, &data) == noErr)
     KMSetComponentProperty(data, 'dhlr', dataHandlerStays, sizeof isTrue, &isTrue);
+  if (error == noErr && dataRef) noteWhoNamed(media, index, *dataRef, found);
   return error;
 }
 
@@ -64,7 +60,7 @@ OSErr AddMediaDataRef_priv(Media media, std::int16_t* index, Handle dataRef, OST
   std::int16_t added = 0;
   if (!index) index = &added;
   const OSErr error = changeByHandler(media, MediaAddDataRefBlob, index, dataRef, type);
-  if (error == noErr && isMedia(media)) nameByProgram(media, *index);
+  if (error == noErr && isMedia(media)) nameByProgram((*media)->handler, *index);
   return error;
 }
 
@@ -73,7 +69,7 @@ OSErr SetMediaDataRef_priv(Media media, std::int16_t index, Handle dataRef, OSTy
   const DataPlace before(media, index);
   const OSErr error = askHandler(media, MediaSetDataRefBlob, index, dataRef, type);
   if (error != noErr || !isMedia(media)) return error;  // a client who heard of it may have disposed of it
-  nameByProgram(media, index);
+  nameByProgram((*media)->handler, index);
   (*(*media)->track)->stateFlags &= ~trackIsUnresolved;
   if (DataPlace(media, index) != before) BumpMediaSeed_priv(media);
   return noErr;

@@ -14,6 +14,7 @@
 #include "movie/trace.h"
 #include "movie/track.h"
 #include "movie/valid.h"
+#include "moviefile/files/named_by_films.h"
 
 namespace {
 
@@ -135,6 +136,7 @@ Media NewTrackMediaLocal_priv(Track track, OSType type, TimeScale timeScale, Han
   Media media = PrivateNewTrackMedia_priv(track, type, dataRef, dataRefType, error, description, cloneSource,
                                           cloneFlags);
   if (!media) return nullptr;
+  if (dataRef && !cloneSource) nameByProgram((*media)->handler, 1);
   (*media)->timeScale = timeScale;
   if (cloneSource) {
     (*media)->timeScale = (*cloneSource)->timeScale;

@@ -7,6 +7,7 @@
 
 #include "host/file_identity.h"
 #include "host/files.h"
+#include "host/handle_contents.h"
 #include "kinemo/kinemo.h"
 #include "kinemo/movie_parts.h"
 #include "tests/support/bytes.h"
@@ -81,22 +82,37 @@ struct WhatFilmsWrite : testing::Test {
   const fs::path home = scratchFolder() / "films";
 };
 
+// The place that a film names for its data, as programs ask for it.
+DataRef namedBy(Movie film) {
+  DataRef named;
+  EXPECT_EQ(
+      GetMediaDataRef(GetTrackMedia(GetMovieIndTrack(film, 1)), 1, named.handle.out(), &named.type, nullptr),
+      noErr);
+  return named;
+}
+Media addTrack(Movie movie, const DataRef& data) {
+  return NewTrackMedia(NewMovieTrack(movie, 0, 0, 0), 'vide', 600, data.handle, data.type);
+}
+
 // What people do before they add something; each answers the movie that they go on with.
 const struct {
   const char* name;
   Movie (*take)(Movie film, Movie own);
+  bool isCopied = false;
 } ways[] = {
     {"as it is", [](Movie film, Movie) { return film; }},
     {"inserted",
      [](Movie film, Movie own) {
        EXPECT_EQ(InsertMovieSegment(film, own, 0, 10, 0), noErr);
        return own;
-     }},
+     },
+     true},
     {"an empty track",
      [](Movie film, Movie own) {
        EXPECT_EQ(AddEmptyTrackToMovie(GetMovieIndTrack(film, 1), own, nullptr, 0, nullptr), noErr);
        return own;
-     }},
+     },
+     true},
     {"pasted",
      [](Movie film, Movie own) {
        SetMovieSelection(film, 0, 10);
@@ -104,7 +120,8 @@ const struct {
        PasteMovieSelection(own, clip);
        DisposeMovie(clip);
        return own;
-     }},
+     },
+     true},
     {"by the clipboard",
      [](Movie film, Movie own) {
        PutMovieOnScrap(film, 0);
@@ -112,7 +129,8 @@ const struct {
        PasteMovieSelection(own, clip);
        DisposeMovie(clip);
        return own;
-     }},
+     },
+     true},
     {"a part of it",
      [](Movie film, Movie own) {
        Movie part = nullptr;
@@ -120,6 +138,49 @@ const struct {
        EXPECT_EQ(InsertMovieSegment(part, own, 0, 10, 0), noErr);
        DisposeMovie(part);
        return own;
+     },
+     true},
+    // Or they ask the film for the place of its data, and name that themselves.
+    {"a new track with its place",
+     [](Movie film, Movie) {
+       addTrack(film, namedBy(film));
+       return film;
+     }},
+    {"its place in another film",
+     [](Movie film, Movie own) {
+       addTrack(own, namedBy(film));
+       return own;
+     }},
+    {"its place by another name",
+     [](Movie film, Movie own) {
+       const DataRef named = namedBy(film);
+       OwnedHandle path;
+       EXPECT_EQ(KMGetDataReferenceFullPath(named.handle, named.type, posixPathStyle, path.out()), noErr);
+       addTrack(own, aliasOf(std::string(bytesIn(path))));
+       return own;
+     }},
+    {"its place for all new tracks",
+     [](Movie film, Movie own) {
+       const DataRef named = namedBy(film);
+       EXPECT_EQ(SetMovieDefaultDataRef(own, named.handle, named.type), noErr);
+       addTrack(own, {});
+       return own;
+     }},
+    {"its place as one more",
+     [](Movie film, Movie) {
+       const DataRef named = namedBy(film);
+       const Media media = GetTrackMedia(GetMovieIndTrack(film, 1));
+       std::int16_t index = 0;
+       EXPECT_EQ(AddMediaDataRef(media, &index, named.handle, named.type), noErr);
+       EXPECT_EQ(SetMediaDefaultDataRefIndex(media, index), noErr);
+       return film;
+     }},
+    {"its place anew",
+     [](Movie film, Movie) {
+       const DataRef named = namedBy(film);
+       EXPECT_EQ(SetMediaDataRef(GetTrackMedia(GetMovieIndTrack(film, 1)), 1, named.handle, named.type),
+                 noErr);
+       return film;
      }},
 };
 
@@ -147,7 +208,7 @@ TEST_F(WhatFilmsWrite, IsInNoFileThatOnlyTheFilmNames) {
     write(victim, contents);
     fs::create_symlink(victim, home / "link");
     const DataRef references[] = {aliasOf(victim), url("file://" + victim.string()), aliasOf(home / "link")};
-    for (const auto& [how, take] : ways) {
+    for (const auto& [how, take, isCopied] : ways) {
       const DataRef& reference = references[turn++ % std::size(references)];  // all ways meet all references
       const char* const opened = turn % 2 == 0 ? "film.mov" : "shortcut.mov";
       SCOPED_TRACE(testing::Message()
@@ -183,8 +244,8 @@ TEST_F(WhatFilmsWrite, IsInNoClipThatWasPutIntoAnother) {
   EXPECT_EQ(InsertMediaIntoTrack(track, 0, 0, 10, 0x10000), noErr);
   save(made, storage);
   const std::string contents = contentsOf(home / "clip.mov");
-  for (const auto& [how, take] : ways) {
-    if (how == ways[0].name) continue;
+  for (const auto& [how, take, isCopied] : ways) {
+    if (!isCopied) continue;
     SCOPED_TRACE(how);
     const Movie film = open(clip), own = create(aliasOf(home / "own.mov"), &storage);
     EXPECT_EQ(addToLastTrack(take(film, own)), noMovieFound);

@@ -1,0 +1,75 @@
+#include "moviefile/files/named_by_films.h"
+
+#include <string>
+#include <unordered_map>
+#include <utility>
+
+#include "foundation/data_references.h"
+#include "foundation/movies_error.h"
+#include "host/drop_error.h"
+#include "host/handle_contents.h"
+#include "host/lasting.h"
+#include "host/memory.h"
+#include "host/mutex.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/data_references.h"
+#include "kinemo/media_data.h"
+#include "kinemo/own_plug_ins/named_files.h"
+#include "movie/records.h"
+
+namespace {
+
+class NamedFiles {
+ public:
+  void add(std::string place, const FileNaming& naming) {
+    constexpr std::size_t most = 1 << 16;  // programs use a place soon, or never
+    const Lock lock(mutex_);
+    if (latest_.size() >= most) earlier_ = std::exchange(latest_, {});
+    latest_.insert_or_assign(std::move(place), naming);
+  }
+  FileNaming find(const std::string& place) {
+    const Lock lock(mutex_);
+    for (const auto* const places : {&latest_, &earlier_}) {
+      if (const auto found = places->find(place); found != places->end()) return found->second;
+    }
+    return {};
+  }
+  bool areNone() {
+    const Lock lock(mutex_);
+    return latest_.empty();
+  }
+
+ private:
+  Mutex mutex_;
+  std::unordered_map<std::string, FileNaming> latest_ GUARDED_BY(mutex_), earlier_ GUARDED_BY(mutex_);
+};
+NamedFiles& namedFiles() {
+  static Lasting<NamedFiles> files;
+  return *files;
+}
+
+// A program can make another reference to the same file.
+std::string placeOf(Handle dataRef, OSType type) {
+  MoviesErrorScope steps;
+  OwnedHandle path;
+  const OSErr error = KMGetDataReferenceFullPath_priv(dataRef, type, posixPathStyle, path.out());
+  steps.forget();
+  return std::string(bytesIn(error == noErr ? Handle{path} : dataRef));
+}
+
+}  // namespace
+
+void noteWhoNamed(Media media, std::int16_t index, Handle dataRef, OSType type) {
+  FileNaming naming;
+  MediaGetPrivateInfo((*media)->handler, mediaFileNaming, index, &naming);
+  if (naming.isByFilm) withoutExceptions([&] { namedFiles().add(placeOf(dataRef, type), naming); });
+}
+
+void nameByProgram(ComponentInstance media, std::int16_t index) {
+  FileNaming naming;
+  OwnedHandle dataRef;
+  OSType type = 0;
+  if (!namedFiles().areNone() && MediaGetDataRefBlob(media, index, dataRef.out(), &type, nullptr) == noErr)
+    withoutExceptions([&] { naming = namedFiles().find(placeOf(dataRef, type)); });
+  MediaSetPrivateInfo(media, mediaFileNaming, index, &naming);
+}
