@@ -22,7 +22,9 @@ OSErr OpenResourceFile::open(const FSRef& item, std::int8_t permission,
   ResourceFileHeader header;
   std::uint64_t length;
   const OSErr missing = readResourceFileHeader(kept, &header, &length);
-  if (missing == fnfErr || (missing == noErr && !(header.flags & resourceFileHasFork))) return eofErr;
+  const bool hasNone =
+      missing == fnfErr || missing == dirNFErr;  // a file can lie in the place of their folder
+  if (hasNone || (missing == noErr && !(header.flags & resourceFileHasFork))) return eofErr;
   if (missing != noErr) return missing;
 
   WritingRight right;

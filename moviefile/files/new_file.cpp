@@ -18,8 +18,6 @@ void deleteHidden(const FSRef& file) {
   if (FSDeleteObject(&file) == memFullErr) FSDeleteObject(&file);
 }
 
-OSErr forgiveExisting(OSErr error) { return error == dupFNErr ? OSErr{noErr} : error; }
-
 OSErr createFile(const FSRef& folder, const HFSUniStr255& name, OSType creator, FSRef* item) {
   FSCatalogInfo info{};
   info.filewell.type = 'MooV';
@@ -27,9 +25,12 @@ OSErr createFile(const FSRef& folder, const HFSUniStr255& name, OSType creator, 
   return FSCreateFileUnicode(&folder, name.length, name.unicode, catalogFilewellInfo, &info, item);
 }
 
-OSErr createResources(const FSRef& folder, const HFSUniStr255& name, OSType creator, std::uint32_t flags) {
+OSErr createResources(const FSRef& folder, const HFSUniStr255& name, OSType creator, std::uint32_t flags,
+                      bool isNew) {
   if (flags & createMovieFileDontCreateResFile) return noErr;
-  return forgiveExisting(FSCreateResourceFile(&folder, name.length, name.unicode, creator, 'MooV'));
+  const OSErr error = FSCreateResourceFile(&folder, name.length, name.unicode, creator, 'MooV');
+  // Somebody else's things can lie where resources are kept. A film can do without.
+  return error == dupFNErr || (error == permErr && isNew) ? OSErr{noErr} : error;
 }
 
 bool areResourcesOpen(const FSRef& file) {
@@ -80,7 +81,7 @@ OSErr NewFile::make(OSType creator, std::uint32_t flags) {
   const OSErr error = createFile(folder_, name_, creator, nullptr);
   if (error == dupFNErr && replaces) return replace(creator, flags);
   if (error != noErr && error != dupFNErr) return error;
-  return hasOpenResources ? OSErr{noErr} : createResources(folder_, name_, creator, flags);
+  return hasOpenResources ? OSErr{noErr} : createResources(folder_, name_, creator, flags, error == noErr);
 }
 
 OSErr NewFile::replace(OSType creator, std::uint32_t flags) {
@@ -89,7 +90,7 @@ OSErr NewFile::replace(OSType creator, std::uint32_t flags) {
   FSRef made, item;
   OSErr error = createFile(folder_, beside, creator, &made);
   if (error != noErr) return error;
-  error = createResources(folder_, beside, creator, flags);
+  error = createResources(folder_, beside, creator, flags, true);
   if (error == noErr) error = getItem(&item);
   if (error == noErr) error = FSExchangeObjects(&made, &item);
   hasFormer_ = error == noErr;

@@ -235,18 +235,41 @@ TEST(OddFilms, LeadToOthersForLessThanAMinute) {
   EXPECT_TRUE(OpeningOthers().areEnough());
 }
 
-// Archives of films can bring folders that are called as the host's own files.
-TEST(OddFilms, AreMadeBesideAnyFolders) {
+// Archives of films can bring things that are called as the host's own folder. A film that has no place for resources there is
+// saved in the file itself.
+TEST(OddFilms, AreMadeBesideAnythingFromAnArchive) {
   EnterMovies();
-  const std::filesystem::path folder = scratchFolder() / "unpacked";
-  std::filesystem::create_directories(folder / ".halden" / ".halden");
-  FSSpec file{};
-  NativePathNameToFSSpec((folder / "film.mov").c_str(), &file);
-  std::int16_t fork = 0;
-  Movie movie = nullptr;
-  EXPECT_EQ(CreateMovieFile(&file, 'test', 0, 0, &fork, &movie), noErr);
-  EXPECT_EQ(AddMovieResource(movie, fork, nullptr, nullptr), noErr);
-  EXPECT_EQ(CloseMovieFile(fork), noErr);
-  DisposeMovie(movie);
+  const std::filesystem::path folder = scratchFolder() / "unpacked", side = folder / ".halden";
+  const std::pair<const char*, std::function<void()>> archives[] = {
+      {"a folder", [&] { std::filesystem::create_directories(side / ".halden"); }},
+      {"a file", [&] { std::ofstream(side) << "file"; }},
+      {"a link that leads nowhere", [&] { std::filesystem::create_symlink("nowhere", side); }},
+  };
+  for (const auto& [name, unpack] : archives) {
+    SCOPED_TRACE(name);
+    std::filesystem::remove_all(folder);
+    std::filesystem::create_directory(folder);
+    unpack();
+    FSSpec file{};
+    NativePathNameToFSSpec((folder / "film.mov").c_str(), &file);
+    const DataRef other = aliasOf(folder / "other.mov");
+    for (const std::uint32_t replaces : {0u, std::uint32_t{createMovieFileDeleteCurFile}}) {
+      std::int16_t fork = 0;
+      Movie movie = nullptr;
+      ASSERT_EQ(CreateMovieFile(&file, 'test', 0, replaces, &fork, &movie), noErr);
+      EXPECT_EQ(AddMovieResource(movie, fork, nullptr, nullptr), noErr);
+      EXPECT_EQ(CloseMovieFile(fork), noErr);
+      DisposeMovie(movie);
+      ASSERT_EQ(OpenMovieFile(&file, &fork, 1), noErr);
+      EXPECT_EQ(NewMovieFromFile(&movie, fork, nullptr, nullptr, 0, nullptr), noErr);
+      EXPECT_EQ(CloseMovieFile(fork), noErr);
+      DisposeMovie(movie);
+      ComponentInstance storage = nullptr;
+      ASSERT_EQ(CreateMovieStorage(other.handle, other.type, 'test', 0, replaces, &storage, &movie), noErr);
+      EXPECT_EQ(AddMovieToStorage(movie, storage), noErr);
+      EXPECT_EQ(CloseMovieStorage(storage), noErr);
+      DisposeMovie(movie);
+    }
+  }
   ExitMovies();
 }
