@@ -19,6 +19,7 @@
 #include "movie/edits.h"
 #include "movie/media_handlers.h"
 #include "movie/records.h"
+#include "movie/sample_table/limited.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"
 #include "movie/valid.h"
@@ -65,7 +66,8 @@ MediaPlace placeAfter(Track track, const TrackEditEntry& edit, TimeValue64 offse
   if (!isCutBetweenSamples(track, edit.mediaRate))
     return {edit.mediaTime + trackToMediaTime(track, offset, edit.mediaRate)};
   const TimeValue64 scale = (*(*track)->movie)->timeScale;
-  const TimeValue64 passed = offset * (*media)->timeScale - cutBefore(track, edit);
+  const TimeValue64 all = std::min(limitedProduct(offset, (*media)->timeScale), INT64_MAX - scale);
+  const TimeValue64 passed = all - cutBefore(track, edit);
   const TimeValue64 units = (passed + scale - 1) / scale;
   return {edit.mediaTime + units, static_cast<std::int32_t>(units * scale - passed + 1)};
 }

@@ -67,14 +67,16 @@ OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale, Samp
   const TimeScale before = KMSampleTableGetTimeScale(table);
   if (before == scale) return noErr;
   constexpr std::uint32_t most = 1 << 16;  // in a run; of samples as short as those of sound there are more
+  std::uint32_t mostInAll = 1 << 22;       // beside the first of each run, which takes its place in the film
   const auto converted = [=](TimeValue64 time) { return convertedToScale(time, before, scale); };
   std::vector<KMSampleTableEntry> runs;
   TimeValue64 time = start, there = converted(start);
   if (sound && !canBeRounded(table, frameSizeOf(sound), before, scale)) return differentMediaTypes;
   for (const KMSampleTableEntry& entry : EntryRange(table)) {
-    if (entry.numberOfSamples == 0 || entry.numberOfSamples > most) {
+    if (entry.numberOfSamples == 0 || entry.numberOfSamples > most || entry.numberOfSamples - 1 > mostInAll) {
       return KMSampleTableSetTimeScale(table, scale);
     }
+    mostInAll -= entry.numberOfSamples - 1;
     KMSampleTableEntry one = entry;
     one.dataSize = entry.dataSize / entry.numberOfSamples;
     one.numberOfSamples = 1;

@@ -16,6 +16,7 @@
 #include "kinemo/media_samples.h"
 #include "kinemo/own_plug_ins/sample_table_entries.h"
 #include "kinemo/stored_movies.h"
+#include "movie/sample_table/limited.h"
 #include "shared/url_references.h"
 #include "shared/whole_call.h"
 #include "storing.h"
@@ -322,7 +323,7 @@ class SampleReader {
       joinLastRun();
       durations_.take(count);
       displayOffsets_.take(count);
-      offset += bytes;
+      offset = limitedSum(offset, bytes);
       next_ += count;
       left -= count;
     }
@@ -347,7 +348,7 @@ class SampleReader {
                          last.displayOffset == run.displayOffset && last.sampleFlags == run.sampleFlags &&
                          (isRestOfPacket(run) || haveEqualSizes(last, run)) &&
                          (!packet_ || last.numberOfSamples % packet_->samples == 0);
-    if (isAlike && last.dataOffset + last.dataSize == run.dataOffset &&
+    if (isAlike && limitedSum(last.dataOffset, last.dataSize) == run.dataOffset &&
         last.dataSize <= UINT32_MAX - run.dataSize &&
         last.numberOfSamples <= UINT32_MAX - run.numberOfSamples) {
       last.dataSize += run.dataSize;

@@ -6,6 +6,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "movie/edits.h"
 #include "movie/records.h"
+#include "movie/sample_table/limited.h"
 #include "movie/shown_moments.h"
 #include "movie/valid.h"
 #include "moviefile/files/storage.h"
@@ -30,7 +31,7 @@ std::int64_t samplesOf(const TrackEditEntry& edit, TimeScale movieScale, const M
     MediaMediaDecodeTimeToSampleNum(media.handler, &time, &number, nullptr, nullptr);
     return std::int64_t{number};
   };
-  return std::abs(numberAt(edit.mediaTime + length) - numberAt(edit.mediaTime)) + 1;
+  return std::abs(numberAt(limitedSum(edit.mediaTime, length)) - numberAt(edit.mediaTime)) + 1;
 }
 
 }  // namespace
