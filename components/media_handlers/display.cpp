@@ -213,8 +213,9 @@ DrawingPlace placeIn(const Display& display, CGrafPtr port, GDHandle device) {
 
 // A file that is still copied may have a picture by now that was behind its end, there may be memory for one that has
 // to be drawn again, and its decompressor may have been installed.
-bool mayHaveCome(MediaHandler* handler, bool mustDraw) {
+bool mayHaveCome(MediaHandler* handler, const ShownSample& shown, bool mustDraw) {
   Display& display = handler->display;
+  if (display.hasGap && shown.number != 0) lookForDataOf(handler, shown.number);
   const int times = handler->data().timesGrown();
   const bool hasGrown = std::exchange(display.timesGrown, times) != times;
   if (display.mayHaveCodecNow()) {
@@ -352,7 +353,7 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
     waitForChange(*handler, shown, time);
     return noErr;
   }
-  if (mayHaveCome(handler, display.isStale || flags & mediaTaskMustDraw)) display.sample = 0;
+  if (mayHaveCome(handler, shown, display.isStale || flags & mediaTaskMustDraw)) display.sample = 0;
   const bool isOther = shown.number != display.sample || (shown.passed != display.passed && moves(*handler));
   const bool isNew = display.isStale || isOther;
   if (flags & mediaTaskPreflight) {

@@ -119,9 +119,17 @@ FoundData findPlayedData(MediaHandler* handler) {
   return !isAnyMissing ? FoundData::all : isAnyThere ? FoundData::some : FoundData::none;
 }
 
-bool lacksDataOf(MediaHandler* handler, std::int64_t sampleNum) {
+static std::int16_t dataRefOf(MediaHandler* handler, std::int64_t sampleNum) {
   const std::vector<Clip>& clips = handler->samples().clips();
-  const std::int16_t index = clips[clipOf(clips, sampleNum)].dataRef;
+  return clips[clipOf(clips, sampleNum)].dataRef;
+}
+
+void lookForDataOf(MediaHandler* handler, std::int64_t sampleNum) {
+  handler->data().lookForClip(dataRefOf(handler, sampleNum));
+}
+
+bool lacksDataOf(MediaHandler* handler, std::int64_t sampleNum) {
+  const std::int16_t index = dataRefOf(handler, sampleNum);
   MediaData& data = handler->data();
   if (data.isMissing(index)) return true;
   // Of a film that was cut off itself the last whole picture stays.

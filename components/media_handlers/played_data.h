@@ -16,3 +16,5 @@ FoundData findPlayedData(MediaHandler* handler);
 
 // Whether the data of a sample is missing, with its clip or with the end of that.
 bool lacksDataOf(MediaHandler* handler, std::int64_t sampleNum);
+// For what is to be seen now: of hundreds of missing clips each is looked for only now and then.
+void lookForDataOf(MediaHandler* handler, std::int64_t sampleNum);

@@ -180,6 +180,29 @@ TEST_F(PlayedData, ThatIsBackIsSeenAgain) {
   }
 }
 
+// Who plugged a disk in waited a second for each clip that the film lacked.
+TEST_F(PlayedData, ThatIsWantedNowIsLookedForFirst) {
+  makeProject();
+  const std::string kept = read("red.mov"), other = read("blue.mov");
+  StoppedClock clock;
+  const MovieIn project("project.mov");
+  const easy::Canvas canvas(size, size);
+  for (const char* each : {"red.mov", "green.mov"}) {
+    const auto date = std::filesystem::last_write_time(pathOf(each));
+    write(each, other);
+    std::filesystem::last_write_time(pathOf(each), date + std::chrono::seconds(1));
+  }
+  EXPECT_EQ(colorAt(project.movie, second / 2), blue);
+  EXPECT_EQ(GetMovieStatus(project.movie, nullptr), unresolvedDataRef);
+  SetMovieGWorld(project.movie, canvas.world(), nullptr);
+  std::filesystem::remove(pathOf("red.mov"));
+  write("red.mov", kept);
+  clock.advance(1);
+  for (int i = 0; i < 2; ++i) MoviesTask(project.movie, 0);
+  EXPECT_EQ(colorIn(canvas), red);
+  SetMovieGWorld(project.movie, nullptr, nullptr);
+}
+
 // The pictures stayed, and the sound was gone with the file: only the pictures had been asked for meanwhile.
 TEST_F(PlayedData, ThatIsBackForAMomentStaysForAllTracks) {
   makeProject();
