@@ -53,6 +53,7 @@ class Pairing {
       paired_.clear();
       pairAlternates();
       pairWithReferences();
+      pairChapters();
       pairOthers();
     } while (refuseWhatChangesTheOrder());
     std::vector<TrackPair> all;
@@ -179,6 +180,17 @@ class Pairing {
         return !isPaired(track) && canGoOn(source, track) && referencesMatch(source, track);
       });
       if (found != candidates_.end()) pairWithReferred(source, *found);
+    }
+  }
+
+  // People see one list of chapters, also where the pictures of a clip need a track of their own.
+  void pairChapters() {
+    for (Track source : sources_) {
+      if (find(source) || !namesChapters(source)) continue;
+      const auto found = std::ranges::find_if(candidates_, [&](Track track) {
+        return !isPaired(track) && namesChapters(track) && canGoOn(source, track);
+      });
+      if (found != candidates_.end()) pair(source, *found);
     }
   }
 

@@ -8,6 +8,9 @@
 // NULL after an error.
 [[nodiscard]] OSErr GetMovieChapterList(Movie movie, MRArrayRef* chapters);
 
+// The track that has them.
+[[nodiscard]] OSErr findChapterTrack(Movie movie, Track* track);
+
 // Whether the track names the chapters of others. Its texts are told, and need not be shown.
 bool namesChapters(Track track);
 

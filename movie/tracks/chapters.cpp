@@ -21,15 +21,6 @@ namespace {
 
 using Chapter = Owned<MRMutableDictionaryRef>;
 
-OSErr findChapterTrack(Movie movie, Track* track) {
-  std::uint32_t id = 0;
-  OSErr error = KMGetMoviePropertyInfo_priv(movie, 'chap', 'ctid', nullptr, nullptr, nullptr);
-  if (error == noErr) error = KMGetMovieProperty_priv(movie, 'chap', 'ctid', sizeof id, &id, nullptr);
-  if (error != noErr) return error;
-  *track = id != 0 ? PrivateGetMovieTrack_priv(movie, static_cast<std::int32_t>(id)) : nullptr;
-  return *track ? OSErr{noErr} : noTrackInMovie;
-}
-
 // What the media handler says of its chapters.
 OSErr copyHandlersChapters(Track track, Owned<MRMutableArrayRef>* chapters) {
   ComponentInstance handler = GetTrackMediaComponent_priv(track);
@@ -117,6 +108,15 @@ OSErr order(MRMutableArrayRef chapters) {
 }
 
 }  // namespace
+
+OSErr findChapterTrack(Movie movie, Track* track) {
+  std::uint32_t id = 0;
+  OSErr error = KMGetMoviePropertyInfo_priv(movie, 'chap', 'ctid', nullptr, nullptr, nullptr);
+  if (error == noErr) error = KMGetMovieProperty_priv(movie, 'chap', 'ctid', sizeof id, &id, nullptr);
+  if (error != noErr) return error;
+  *track = id != 0 ? PrivateGetMovieTrack_priv(movie, static_cast<std::int32_t>(id)) : nullptr;
+  return *track ? OSErr{noErr} : noTrackInMovie;
+}
 
 OSErr GetMovieChapterList(Movie movie, MRArrayRef* chapters) {
   *chapters = nullptr;

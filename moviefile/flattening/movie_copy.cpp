@@ -15,6 +15,7 @@
 #include "host/fixed.h"
 #include "host/memory.h"
 #include "kinemo/error_numbers.h"
+#include "movie/chapters.h"
 #include "movie/dates.h"
 #include "movie/edits.h"
 #include "movie/media_data.h"
@@ -77,17 +78,31 @@ OSErr MovieCopy::copyReferences() {
       if (error != noErr) return error;
     }
   }
-  // Of a clip's part there may be nothing left of the track that told its chapters.
-  const auto pictures =
-      std::ranges::find_if(copies_, [](const TrackCopy& one) { return hasPictures(one.source); });
-  for (std::int32_t i = 0; pictures != copies_.end() && i < (*source_)->trackCount; ++i) {
-    const Track track = (*source_)->tracks[i];
-    const Track chapters = copyOf(track) ? nullptr : copyOf(GetTrackReference_priv(track, 'chap', 1));
-    if (!chapters || GetTrackReference_priv(pictures->target, 'chap', 1)) continue;
-    error = AddTrackReference_priv(pictures->target, chapters, 'chap', nullptr);
-    if (error != noErr) return error;
-  }
-  return noErr;
+  Track chapters = nullptr;
+  dropError("a film need not have any", findChapterTrack(source_, &chapters));
+  chapters = chapters ? copyOf(chapters) : nullptr;
+  return chapters ? nameChaptersFirst(chapters) : error;
+}
+
+// Everybody shows those that the first track names. That may be joined with others now, or nothing be left of it.
+OSErr MovieCopy::nameChaptersFirst(Track chapters) {
+  const auto teller = std::ranges::find_if(copies_, [&](const TrackCopy& one) {
+    return one.target != chapters && (*one.source)->versionFlags & trackEnabled &&
+           (hasPictures(one.source) || GetTrackReferenceCount_priv(one.target, 'chap') > 0);
+  });
+  if (teller == copies_.end()) return noErr;
+  const auto named = [&](std::int32_t index) {
+    return GetTrackReference_priv(teller->target, 'chap', index);
+  };
+  const std::int32_t count = GetTrackReferenceCount_priv(teller->target, 'chap');
+  std::int32_t first = 1;
+  while (first <= count && !named(first)) ++first;
+  std::int32_t place = first;
+  while (place <= count && named(place) != chapters) ++place;
+  const Track other = named(first);
+  const OSErr error = SetTrackReference_priv(teller->target, chapters, 'chap', first);
+  return error == noErr && place > first ? SetTrackReference_priv(teller->target, other, 'chap', place)
+                                         : error;
 }
 
 MovieCopy::Contents::Contents(Track track)

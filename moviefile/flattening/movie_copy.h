@@ -33,6 +33,7 @@ class MovieCopy {
   };
 
   [[nodiscard]] OSErr copyReferences();
+  [[nodiscard]] OSErr nameChaptersFirst(Track chapters);
   // A client who hears of the progress may have changed it. Half of each is no movie.
   [[nodiscard]] static OSErr checkContents(const std::vector<Contents>& before);
 

@@ -355,6 +355,26 @@ TEST_F(Flattening, KeepsTheChaptersOfAPart) {
   DisposeMovie(flat);
 }
 
+// The first clip goes on in the last one, which names others.
+TEST_F(Flattening, KeepsTheChaptersThatAreSeen) {
+  Film film("r");
+  const Track clip = film.addTrack("g"), last = film.addTrack("b"), seen = film.addTrack("kkk"),
+              others = film.addTrack("kkk");
+  constexpr RGBColor half{0x8000, 0x8000, 0x8000};
+  ASSERT_EQ(MediaSetGraphicsMode(GetMediaHandler(GetTrackMedia(clip)), blendMode, &half), noErr);
+  InsertEmptyTrackSegment(clip, 0, frame);
+  InsertEmptyTrackSegment(last, 0, 2 * frame);
+  AddTrackReference(clip, seen, 'chap', nullptr);
+  AddTrackReference(last, others, 'chap', nullptr);
+  const Movie flat = flatten(film, 0);
+  ASSERT_NE(flat, nullptr) << GetMoviesError();
+  ASSERT_EQ(GetMovieTrackCount(flat), 4);
+  std::int32_t chapters = 0;
+  EXPECT_EQ(KMGetMovieProperty(flat, 'chap', 'ctid', sizeof chapters, &chapters, nullptr), noErr);
+  EXPECT_EQ(chapters, GetTrackID(seen));
+  DisposeMovie(flat);
+}
+
 // Clips that follow each other become one track.
 TEST_F(Flattening, KeepsTheNamesAndDataOfAllClips) {
   Film film("r");
