@@ -17,6 +17,7 @@
 #include "movie/chapters.h"
 #include "movie/coverage.h"
 #include "movie/edits.h"
+#include "movie/left_out_tracks.h"
 #include "movie/media_handlers.h"
 #include "movie/records.h"
 #include "movie/sample_table/limited.h"
@@ -507,7 +508,7 @@ std::vector<EditPiece> cutOut(Track track, TimeValue64 start, TimeValue64 end) {
 
 OSErr editedTrackSegment_priv(Track track, TimeValue start, TimeValue duration) {
   const Movie movie = (*track)->movie;
-  coverageChanged(movie);
+  (*track)->stateFlags& trackWasLeftOut ? areaChanged(track) : coverageChanged(movie);
   (*track)->edits.changed();
   // Else all tracks of a film would be asked while each of them is opened.
   if ((*track)->duration != (*movie)->duration) AdjustMovieDuration_priv(movie);

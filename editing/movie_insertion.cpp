@@ -21,6 +21,7 @@
 #include "movie/dates.h"
 #include "movie/edits.h"
 #include "movie/layers.h"
+#include "movie/left_out_tracks.h"
 #include "movie/load_state.h"
 #include "movie/movie.h"
 #include "movie/records.h"
@@ -93,6 +94,7 @@ OSErr MovieInsertion::insertIntoNewTrack(Track source, std::int16_t alternateGro
   if (const OSErr error = AddEmptyTrackToMovie_priv(source, to_, nullptr, 0, &track)) return error;
   notices_.emplace_back(track);
   const OSErr error = insert({source, track, false});
+  if (duration_ > 0 && (*track)->duration == 0) (*track)->stateFlags |= trackWasLeftOut;
   if (copiesSettings_) {
     (*track)->creationTime = (*source)->creationTime;
     if ((*source)->media && (*track)->media) keepCreationTime(**(*source)->media, **(*track)->media);

@@ -7,6 +7,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/matrices.h"
 #include "movie/edits.h"
+#include "movie/left_out_tracks.h"
 #include "movie/movie_regions.h"
 #include "movie/movie_time.h"
 #include "movie/records.h"
@@ -83,7 +84,8 @@ RgnHandle CalcTrackSrcBoundsRgn_priv(Track track, TimeValue time, Rect* rect, st
   if (rect) *rect = area;
   if (!region) return nullptr;
   const TrackType& record = **track;
-  if (record.width == 0 || record.height == 0 || record.compositing.first ||
+  const bool isLeftOut = record.stateFlags & trackWasLeftOut && record.duration == 0;
+  if (record.width == 0 || record.height == 0 || record.compositing.first || isLeftOut ||
       record.stateFlags & trackTakesNoSpace) {
     return region.release();
   }

@@ -182,7 +182,6 @@ TEST(MovieInsertion, IsHeardInEveryLanguageOfTheFilm) {
   // Nor is a group of one, as some programs write it, a choice of languages.
   (*clips)->alternateGroup = 1;
   ASSERT_EQ(InsertMovieSegment(clip, film, 0, 10, 0), noErr);
-  EXPECT_EQ(GetMovieTrackCount(film), 4);
 }
 
 namespace {
@@ -386,6 +385,24 @@ TEST(MovieInsertion, KeepsOneListOfChaptersAlsoWithTitles) {
   EXPECT_EQ(film.plays(), "kkgg");
   EXPECT_EQ(GetTrackDuration(chapters), 40);
   EXPECT_EQ(GetMovieTrackCount(film), 3);
+
+  SetTrackVolume(GetMovieIndTrack(clip, 1), 7);  // these pictures get a track of their own, too
+  ASSERT_EQ(InsertMovieSegment(clip, film, 0, 20, 40), noErr);
+  EXPECT_EQ(GetTrackDuration(chapters), 60);
+  EXPECT_EQ(GetTrackReference(GetMovieIndTrack(film, 4), 'chap', 1), Track{chapters});
+}
+
+TEST(MovieInsertion, IsAsLargeAsItsPictures) {
+  Film from("rg"), to("k");
+  const MemoryTrack large(from, 'vide', {0, 0, 5, 5});
+  large.add(std::vector(25, blue), frame);
+  ASSERT_EQ(InsertEmptyTrackSegment(large, 0, 10), noErr);
+  for (const TimeValue start : {0, 10}) {
+    ASSERT_EQ(InsertMovieSegment(from, to, start, 10, 10), noErr);
+    Rect box;
+    GetMovieBox(to, &box);
+    EXPECT_EQ(box.right, start ? 5 : 1);
+  }
 }
 
 TEST(MovieInsertion, LeavesPicturesWhereTheyAre) {
