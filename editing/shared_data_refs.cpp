@@ -20,13 +20,19 @@ OSErr addAnotherDataRef(ComponentInstance media, Handle dataRef, OSType type, st
   return error == noErr ? static_cast<OSErr>(MediaSetDataRefBlob(media, *index, dataRef, type)) : error;
 }
 
-// Also when there is one of the same name that leads to another file. One that leads nowhere will do.
-OSErr addDataRef(ComponentInstance media, Handle dataRef, OSType type, std::int16_t* index) {
+// Also when there is one of the same name that leads to another file, or whose clip is missing. One that leads nowhere will
+// do.
+OSErr addDataRef(ComponentInstance media, Handle dataRef, OSType type, std::int16_t* index,
+                 bool isMissing = false) {
   std::int16_t before = 0, after = 0;
   MediaGetDataRefBlobCount(media, &before);
   const auto error = static_cast<OSErr>(MediaAddDataRefBlob(media, index, dataRef, type));
   MediaGetDataRefBlobCount(media, &after);
-  if (error != noErr || after > before || !dataSourceOf(media, *index)) return error;
+  if (error != noErr || after > before) return error;
+  std::uint32_t attributes = 0;
+  MediaGetDataRefBlob(media, *index, nullptr, nullptr, &attributes);
+  const bool isOther = !isMissing && attributes & dataRefWasNotResolved;
+  if (!isOther && !dataSourceOf(media, *index)) return error;
   return addAnotherDataRef(media, dataRef, type, index);
 }
 
@@ -62,7 +68,7 @@ OSErr findOrAddDataRef(ComponentInstance from, std::int16_t index, ComponentInst
   if (error != noErr) return error;
   if (attributes & dataRefWasNotResolved) {
     // Its name may lead to another file. A new track has it already, but not the marks.
-    error = addDataRef(to, dataRef, type, there);
+    error = addDataRef(to, dataRef, type, there, true);
     if (error == noErr) shareMarks(from, index, to, *there);
     return error == noErr ? static_cast<OSErr>(MediaSetDataRefBlobAttributes(to, *there, attributes)) : error;
   }

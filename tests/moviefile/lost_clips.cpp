@@ -485,6 +485,29 @@ TEST_F(LostClips, ArePlayedBesideWhatTheyWereWhenTheyAreInsertedAgain) {
   EXPECT_EQ(playsThere(), "0 a dog barks at the postman again" + lost);
 }
 
+// The later clip was exported in the place of the earlier one.
+TEST_F(LostClips, AreMissingInCopiesBesideADeletedClipThatHadTheirName) {
+  const std::string clip = "disk/card/clip.mov";
+  makeFilm(clip, beat);
+  Movie project = NewMovie(0);
+  for (const Samples& next : {rumba, rumba}) {
+    Movie film = open(clip);
+    EXPECT_EQ(InsertMovieSegment(film, project, 0, GetMovieDuration(film), GetMovieDuration(project)), noErr);
+    DisposeMovie(film);
+    renderAnew(clip, next);
+  }
+  saveNew(project);
+  project = open("home/project/film.mov");
+  remove(clip);
+  const std::string told = toldBy(project);
+  SetMovieSelection(project, 0, GetMovieDuration(project));
+  Movie copied = CopyMovieSelection(project);
+  EXPECT_EQ(toldBy(copied), told);
+  EXPECT_FALSE(isExported(project));
+  DisposeMovie(copied);
+  DisposeMovie(project);
+}
+
 TEST_F(LostClips, DoNotHideThoseInTheirPlaceThatAnotherTrackPlays) {
   const std::string clip = "disk/card/clip.mov";
   makeFilm(clip, dog);
