@@ -479,7 +479,11 @@ OSErr MediaData::append(std::int16_t index, const void* bytes, std::uint32_t siz
 }
 
 OSErr MediaData::readableHandler(std::int16_t index, ComponentInstance* instance) {
-  lookForClip(index);
+  // A film that was cut off can claim millions of packets behind its end. Who reads them all looks for its file less often.
+  constexpr std::uint32_t often = 256;
+  Place* const one = place(index);
+  const bool isCutShort = one && one->marks.isCutShort();
+  if (!isCutShort || ++one->timesMissed < often || one->timesMissed % often == 0) lookForClip(index);
   OSErr error = usableHandler(index, instance);
   if (error) return error;
   Place& found = *place(index);

@@ -128,7 +128,8 @@ class MediaData {
     OSType refusedType = 0;
     FileIdentity film;
     ClipMarks marks;
-    bool isMissing = false;  // as it was found last
+    bool isMissing = false;         // as it was found last
+    std::uint32_t timesMissed = 0;  // when it was read
   };
   // Data that was not found, or that a policy refused, is left alone.
   [[nodiscard]] OSErr usableHandler(std::int16_t index, ComponentInstance* instance);
