@@ -35,6 +35,16 @@ bool canBeRounded(KMSampleTable table, std::uint32_t frameSize, TimeScale before
   });
 }
 
+// Whether each sample can have a time of its own. Films can claim any number of them.
+bool canBeListed(KMSampleTable table) {
+  constexpr std::uint32_t most = 1 << 16;  // in a run; of samples as short as those of sound there are more
+  std::int64_t left = 1 << 22;             // beside the first of each run, which takes its place in the film
+  return std::ranges::all_of(EntryRange(table), [&](const KMSampleTableEntry& entry) {
+    left -= entry.numberOfSamples - std::int64_t{1};
+    return entry.numberOfSamples > 0 && entry.numberOfSamples <= most && left >= 0;
+  });
+}
+
 }  // namespace
 
 OSErr replaceEntries(KMSampleTable table, const std::vector<KMSampleTableEntry>& entries) {
@@ -66,17 +76,12 @@ TimeValue64 retimed(TimeValue64 time, TimeScale from, TimeScale to, Fixed speed)
 OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale, SampleDescriptionHandle sound) {
   const TimeScale before = KMSampleTableGetTimeScale(table);
   if (before == scale) return noErr;
-  constexpr std::uint32_t most = 1 << 16;  // in a run; of samples as short as those of sound there are more
-  std::uint32_t mostInAll = 1 << 22;       // beside the first of each run, which takes its place in the film
   const auto converted = [=](TimeValue64 time) { return convertedToScale(time, before, scale); };
   std::vector<KMSampleTableEntry> runs;
   TimeValue64 time = start, there = converted(start);
   if (sound && !canBeRounded(table, frameSizeOf(sound), before, scale)) return differentMediaTypes;
+  if (!canBeListed(table)) return KMSampleTableSetTimeScale(table, scale);
   for (const KMSampleTableEntry& entry : EntryRange(table)) {
-    if (entry.numberOfSamples == 0 || entry.numberOfSamples > most || entry.numberOfSamples - 1 > mostInAll) {
-      return KMSampleTableSetTimeScale(table, scale);
-    }
-    mostInAll -= entry.numberOfSamples - 1;
     KMSampleTableEntry one = entry;
     one.dataSize = entry.dataSize / entry.numberOfSamples;
     one.numberOfSamples = 1;

@@ -125,14 +125,15 @@ OSErr PlannedSound::addPackets(Packet first, TimeValue64 end) {
   runs_.push_back({times_.size(), first.number, nullptr, OwnedHandle(), false});
   const OwnedHandle description(QRMemNewHandle(0, &error));
   if (error != noErr) return error;
-  for (next_ = first.number; next_ <= last.number && times_.size() <= mostSamples;) {
+  const auto goesOn = [&] { return next_ <= last.number && times_.size() <= mostSamples; };
+  for (next_ = first.number; goesOn();) {
     Owned<KMSampleTable> table;
     TimeValue64 appears = 0;
     error = writer().getSamples(next_, last.number - next_ + 1, description, &appears, table.out());
     if (error != noErr) return error;
     packetLength_ = lengthOfPacket(description, scale_);
     for (const KMSampleTableEntry& entry : EntryRange(table)) {
-      for (std::uint32_t i = 0; i < entry.numberOfSamples && next_ <= last.number; ++i, ++next_) {
+      for (std::uint32_t i = 0; i < entry.numberOfSamples && goesOn(); ++i, ++next_) {
         times_.push_back({end_, end_});
         end_ += std::max<TimeValue64>(entry.decodeDuration, 1);
       }
@@ -198,7 +199,8 @@ OSErr PlannedSound::planSilence(TimeValue64 end, TimeValue64 first) {
   run.begin = times_.size();
   // All last for the same whole number, or a pause of hours would need as many entries in its tables.
   const TimeValue64 start = end_, earliest = time - first - packetLength_ / 2;
-  for (int i = 1; end_ + packetLength_ <= time || end_ < earliest; ++i) {
+  const auto isTooShort = [&] { return end_ + packetLength_ <= time || end_ < earliest; };
+  for (int i = 1; isTooShort() && times_.size() <= mostSamples; ++i) {
     const TimeValue64 there = start + (i - 1) * static_cast<TimeValue64>(length);
     times_.push_back({there, there});
     end_ = start + std::llround(i * length);

@@ -1,5 +1,7 @@
 #include <vector>
 
+#include "editing/sample_times.h"
+#include "host/mirel/owned.h"
 #include "movie/records.h"
 #include "tests/editing/film.h"
 #include "tests/movie/test_handler.h"
@@ -258,4 +260,20 @@ TEST(TrackSettings, NumbersAreUnique) {
   EXPECT_EQ(GetTrackID(movie.addTrack()), 71);
   EXPECT_EQ(SetTrackVolume(first, -5), noErr);
   EXPECT_EQ(GetTrackVolume(first), -5);
+}
+
+// Each run is one that a film can have.
+TEST(TimeScales, ListNoneOfTheManySamplesThatAFilmClaims) {
+  Owned<KMSampleTable> table;
+  ASSERT_EQ(KMSampleTableCreateMutable(nullptr, 600, nullptr, table.out()), noErr);
+  std::vector<KMSampleTableEntry> runs(100);
+  for (std::size_t i = 0; i < runs.size(); ++i) {
+    runs[i].numberOfSamples = 1 << 16;
+    runs[i].dataSize = 1 << 16;
+    runs[i].decodeDuration = static_cast<TimeValue64>(i % 2 + 1);
+  }
+  ASSERT_EQ(replaceEntries(table, runs), noErr);
+  EXPECT_EQ(setTimeScale(table, 0, 1001, nullptr), noErr);
+  EXPECT_EQ(KMSampleTableGetTimeScale(table), 1001);
+  EXPECT_LE(KMSampleTableGetNumberOfEntries(table), runs.size());
 }
