@@ -1,6 +1,7 @@
 #include "ahead.h"
 
 #include <kinemo/errors.h>
+#include <malloc.h>
 
 #include <algorithm>
 #include <atomic>
@@ -71,6 +72,7 @@ OSErr FramesAhead::begin(ImageDescriptionHandle description) {
     std::thread([self = shared_from_this()] {
       self->run();
       self->decoder_ = Decoder();
+      malloc_trim(0);  // its pictures are much, and what is free between others stays with the program
     }).detach();
     hasThread_ = true;
   } catch (const std::system_error&) {
