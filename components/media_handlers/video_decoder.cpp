@@ -258,11 +258,13 @@ void VideoDecoder::forgetOwn() {
 
 // --- Pictures that the codec makes before their time
 
+bool VideoDecoder::beginsWith(std::int64_t sample) const {
+  return latest_ == 0 && sample == handler_.samples().decodingStart(sample, timeOf(sample));
+}
+
 bool VideoDecoder::usesUpcoming(const ShownSample& shown, bool plays) {
   const std::int64_t sample = shown.number;
-  // Codecs that decode ahead give their first picture only behind several others.
-  const bool isNearer = !shown.canComeLater && latest_ == 0 &&
-                        sample == handler_.samples().decodingStart(sample, timeOf(sample));
+  const bool isNearer = !shown.canComeLater && beginsWith(sample);
   if (!isNearer && upcoming_->leadTo(sample) && (plays || !upcoming_->lack(sample))) return true;
   // In a film that plays backward each picture needs most of those before.
   const bool goesBack = goesBackTo(sample),

@@ -30,6 +30,9 @@ class VideoDecoder {
   [[nodiscard]] OSErr render(const ShownSample& shown, Picture* picture);
   // The sample whose picture was given last, also in place of another one.
   std::int64_t latest() const { return latest_; }
+  // Whether the sample is the first one of a film, and builds on none before it. It comes sooner by itself: codecs that
+  // decode ahead give their first picture only behind several others.
+  bool beginsWith(std::int64_t sample) const;
   // An error: a picture that was made ahead has fewer pixels than are seen, and cannot get them.
   [[nodiscard]] OSErr makeLargeEnough(Picture* picture) { return upcoming_->makeLargeEnough(picture); }
   // What was made ahead is too small by now, or its clip is over.

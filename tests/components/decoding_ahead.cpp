@@ -180,11 +180,8 @@ TEST_F(DecodingAhead, BeginsBeforeItsClipIsSeen) {
 TEST_F(DecodingAhead, KeepsNobodyWaitingForTheFirstPicture) {
   CodecAhead::manner = CodecAhead::inOrder;
   const Seen film;
-  TaskMovie(film.movie, movieTaskGoesOnLater, nullptr);
-  EXPECT_EQ(CodecAhead::worksAhead, 1);
   CodecAhead::drawn = 0;
-  StoppedClock().advance(0.1);
-  MoviesTask(film.movie, 0);
+  TaskMovie(film.movie, movieTaskGoesOnLater, nullptr);
   EXPECT_EQ(film.shade(), CodecAhead::shadeOf(0));
   EXPECT_EQ(CodecAhead::drawn, 1);
 }

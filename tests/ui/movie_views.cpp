@@ -180,7 +180,11 @@ TEST_F(MovieViews, AreDrawnOnceForEachChange) {
 TEST_F(MovieViews, DoNotWaitForPicturesWhenTheyAreDrawn) {
   CodecAhead::add();
   const Movie plain = std::exchange(movie, CodecAhead::film());
+  SetMovieTimeValue(movie, 28 * CodecAhead::duration);
+  CodecAhead::drawn = 0;
   const UXViewRef view = makeView();
+  UpdateWindows();
+  EXPECT_EQ(CodecAhead::drawn, 0) << "nor for the first one";
   wait(0.1);
   SetMovieTimeValue(movie, 35 * CodecAhead::duration);
   CodecAhead::drawn = 0;

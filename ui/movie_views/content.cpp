@@ -15,7 +15,6 @@
 #include "movie/movie_pictures.h"
 #include "movie/movie_properties.h"
 #include "movie/tasking.h"
-#include "output/drawn_port.h"
 #include "output/visual_context.h"
 #include "ui/movie_views/movie.h"
 
@@ -26,10 +25,9 @@ OSErr updateBox(UXMovieContentViewRecord& record) {
   return placeMovie(*record.owner);
 }
 
-// A program that is served comes again soon: the picture that is there is seen until then. Only the first one has none
-// before it.
+// A program that is served comes again soon: the picture that is there is seen until then.
 void showMovie(const UXMovieViewRecord& owner) {
-  if (owner.autoIdle && hasDrawnInItsPort(owner.movie())) {
+  if (owner.autoIdle) {
     TaskMovie_priv(owner.movie(), movieTaskGoesOnLater, nullptr);
   } else {
     MoviesTask_priv(owner.movie(), 0);
