@@ -185,13 +185,10 @@ class Pairing {
 
   // People see one list of chapters, also where the pictures of a clip need a track of their own.
   void pairChapters() {
-    for (Track source : sources_) {
-      if (find(source) || !namesChapters(source)) continue;
-      const auto found = std::ranges::find_if(candidates_, [&](Track track) {
-        return !isPaired(track) && namesChapters(track) && canGoOn(source, track);
-      });
-      if (found != candidates_.end()) pair(source, *found);
-    }
+    Track source = nullptr, there = nullptr;
+    if (findChapterTrack(clip_, &source) == noErr && findChapterTrack(movie_, &there) == noErr &&
+        namesChapters(source) && !find(source) && !isPaired(there) && canGoOn(source, there))
+      pair(source, there);
   }
 
   // --- All the others
