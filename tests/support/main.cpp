@@ -1,5 +1,5 @@
-// Runs the tests of one folder. Every process gets a host folder, a home and a folder for temporary files
-// of its own, so that tests neither see each other nor touch the user's files.
+// Runs the tests of one folder. Every process gets a host folder, a home, a working folder and one for temporary
+// files of its own, so that tests neither see each other nor touch the user's files.
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -62,7 +62,8 @@ int main(int argc, char** argv) {
   if (!choosesOneTest(count, arguments.data())) return runEachAlone(count, arguments.data());
   scratchPath = makeScratch();
   layOutHost(scratchPath / "halden");
-  for (const char* name : {"home", "tmp", "config"}) fs::create_directories(scratchPath / name);
+  for (const char* name : {"home", "tmp", "config", "here"}) fs::create_directories(scratchPath / name);
+  fs::current_path(scratchPath / "here");
   setenv("HALDEN_ROOT", (scratchPath / "halden").c_str(), 1);
   setenv("HALDEN_DESK", "off", 1);
   setenv("HALDEN_FONTS", "built-in", 1);  // pictures are the same everywhere
