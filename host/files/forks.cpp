@@ -88,6 +88,7 @@ class DataFork : public OpenFile {
         right_(std::move(right)) {
     written_.add(0, status.st_size);
     if (writable) lost_ = lostWrites().take({device_, number_});
+    if (!lost_.isEmpty()) ++ownChanges_;
   }
   ~DataFork() override {
     withoutExceptions([this] {
@@ -111,13 +112,15 @@ class DataFork : public OpenFile {
     }
     const Lock oneByOne(flushing_);
     WrittenRanges ranges;
+    std::uint64_t ownChanges;
     bool lacksOwn;
     {
       const Lock lock(mutex);
       if (std::exchange(wasAway_, false)) lost_ = {};
       if (!std::exchange(isChanged_, false)) return noErr;
       ranges = std::exchange(written_, {});
-      lacksOwn = std::exchange(isOwnChange_, false);
+      ownChanges = ownChanges_;
+      lacksOwn = hasOwnChanges();
     }
     OSErr error = writeAgain(lost_);
     if (!error && !isFlushed(fdatasync(*file))) {
@@ -126,18 +129,20 @@ class DataFork : public OpenFile {
       error = writeAgain(lost_);
       if (!error && !isFlushed(fdatasync(*file))) error = errorFromErrno(errno);
     }
+    const Lock lock(mutex);
     if (!error) {
       lost_ = {};
+      flushedChanges_ = ownChanges;
       return noErr;
     }
-    const Lock lock(mutex);
     isChanged_ = true;
     written_.add(ranges);
     return error;
   }
   // The caller holds the lock.
   void noteChange(off_t start, off_t end) {
-    isChanged_ = isOwnChange_ = true;
+    isChanged_ = true;
+    ++ownChanges_;
     written_.add(start, end);
   }
   // A disk that is pulled and put back, as a card with a loose plug, has its files again, but not for who had them open.
@@ -147,7 +152,7 @@ class DataFork : public OpenFile {
     const std::string& path = itemPath(item);
     const Descriptor found = openFile(path, writable ? O_RDWR : O_RDONLY);
     struct stat status;
-    if (isOwnChange_ || !found || !isBack(*file, *found) || fstat(*found, &status) != 0) return false;
+    if (hasOwnChanges() || !found || !isBack(*file, *found) || fstat(*found, &status) != 0) return false;
     WritingRight right;
     if (writable && (WritingRight::take(path, false, &right) != noErr || !right.isFor(status))) return false;
     const std::uint64_t changed = change();
@@ -188,6 +193,8 @@ class DataFork : public OpenFile {
   std::int64_t roomStart = 0, roomEnd = 0;  // what the disk keeps for the fork
 
  private:
+  // Whether the disk may lack what was written here.
+  bool hasOwnChanges() const { return ownChanges_ != flushedChanges_; }
   // The system tells of a disk that refused something once, and then takes the file for written.
   OSErr writeAgain(const WrittenRanges& ranges) {
     OSErr error = noErr;
@@ -217,7 +224,7 @@ class DataFork : public OpenFile {
   Mutex flushing_;
   WrittenRanges written_;  // since the last flush; at first all, which others may have written
   bool isChanged_ = true;
-  bool isOwnChange_ = false;
+  std::uint64_t ownChanges_ = 0, flushedChanges_ = 0;
   bool wasAway_ = false;                      // since the last flush
   WrittenRanges lost_ GUARDED_BY(flushing_);  // since the disk refused to flush
 };

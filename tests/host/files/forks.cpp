@@ -16,6 +16,7 @@
 #include "host/file_moves.h"
 #include "host/resources.h"
 #include "tests/host/files/items.h"
+#include "tests/support/failing_disk.h"
 
 namespace {
 
@@ -220,8 +221,11 @@ TEST(Forks, GoOnWhenADiskWasPulledAndPutBack) {
   EXPECT_EQ(contentsOf(card.file()), "Saved");
 
   // What the disk did not get is missing there, and whoever wrote it hears of that.
+  failDiskAt(DiskFailure::refuses, 2);
   EXPECT_EQ(write(), noErr);
-  EXPECT_TRUE(card.pull() && card.putBack());
+  EXPECT_TRUE(card.pull());
+  EXPECT_EQ(FSFlushFork(writer), ioErr);
+  EXPECT_TRUE(card.putBack());
   EXPECT_EQ(write(), ioErr);
 
   // Somebody else has changed the file meanwhile.
