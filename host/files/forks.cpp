@@ -62,7 +62,8 @@ LostWrites& lostWrites() {
 }
 
 // Whether a file is the open one whose disk was pulled and put back, as far as sizes and dates tell. The disk may have an
-// earlier date: it gets that last. Some disks number their files anew each time, and know when they were made.
+// earlier date: it gets that last. Some disks number their files anew each time, and know when they were made. Where they
+// don't know it, other disks have files of the same numbers: there the date must be the very same.
 bool isBack(int open, int there) {
   struct statx was, now;
   constexpr unsigned fields = STATX_BASIC_STATS | STATX_BTIME;
@@ -70,11 +71,11 @@ bool isBack(int open, int there) {
     return false;
   const auto dateOf = [](const struct statx_timestamp& date) { return std::pair(date.tv_sec, date.tv_nsec); };
   const bool isOnSameDisk = was.stx_dev_major == now.stx_dev_major && was.stx_dev_minor == now.stx_dev_minor;
-  const bool isSame = was.stx_mask & now.stx_mask & STATX_BTIME
-                          ? dateOf(was.stx_btime) == dateOf(now.stx_btime)
-                          : was.stx_ino == now.stx_ino;
-  return !isOnSameDisk && isSame && was.stx_size == now.stx_size &&
-         dateOf(now.stx_mtime) <= dateOf(was.stx_mtime);
+  const bool isSame =
+      was.stx_mask & now.stx_mask & STATX_BTIME
+          ? dateOf(was.stx_btime) == dateOf(now.stx_btime) && dateOf(now.stx_mtime) <= dateOf(was.stx_mtime)
+          : was.stx_ino == now.stx_ino && dateOf(now.stx_mtime) == dateOf(was.stx_mtime);
+  return !isOnSameDisk && isSame && was.stx_size == now.stx_size;
 }
 
 class DataFork : public OpenFile {

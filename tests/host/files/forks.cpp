@@ -160,10 +160,10 @@ TEST(Forks, DeletedFilesStayReadableUntilTheyAreClosed) {
 // administrator can make one.
 class Card {
  public:
-  Card() {
+  explicit Card(const std::string& kind = "") {
     if (unshare(CLONE_NEWNS) != 0 || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0) return;
     fs::create_directory(folder_);
-    isThere_ = run("truncate -s 2M " + image_ + " && mkfs.ext4 -qF " + image_) && putBack();
+    isThere_ = run("truncate -s 2M " + image_ + " && mkfs.ext4 -qF " + kind + image_) && putBack();
   }
   bool isThere() const { return isThere_; }
   fs::path file() const { return folder_ / "data"; }
@@ -234,6 +234,21 @@ TEST(Forks, GoOnWhenADiskWasPulledAndPutBack) {
   writeFile(card.file(), "other");
   EXPECT_EQ(read(reader), ioErr);
   for (const std::int16_t file : {reader, writer}) EXPECT_EQ(FSCloseFork(file), noErr);
+}
+
+// Disks that don't know when a file was made have one of the same number, often of the same name and size.
+TEST(Forks, AnotherDiskWithTheSameNamesIsNotTakenForTheOneThatWasPulled) {
+  Card card("-I 128 ");
+  if (!card.isThere()) GTEST_SKIP() << "there can be no other disk in this place";
+  const std::int16_t writer = openFile(refOf(writeFile(card.file(), "saved")), openForReadingAndWriting);
+  card.flush();
+  if (!card.pull()) GTEST_SKIP() << "this disk cannot be pulled";
+  ASSERT_TRUE(card.putBack());
+  writeFile(card.file(), "other");
+  fs::last_write_time(card.file(), fs::last_write_time(card.file()) - std::chrono::hours(24));
+  EXPECT_EQ(FSWriteFork(writer, fromStart, 0, 1, "S", nullptr), ioErr);
+  EXPECT_EQ(contentsOf(card.file()), "other");
+  EXPECT_EQ(FSCloseFork(writer), noErr);
 }
 
 TEST(Forks, OnlyFilesHaveForks) {
