@@ -89,6 +89,7 @@ class Parts {
       Size count = static_cast<Size>(std::min<std::int64_t>(copy->size - done, size_));
       std::int64_t place = 0;
       OSErr error = data.read(copy->start + done, *Handle{buffer_}, count);
+      if (error == ioErr) return unresolvedDataRef;
       if (error == noErr) error = DKAppend64_priv(fork, &count, *Handle{buffer_}, &place);
       if (error != noErr) return error;
       if (done == 0) copy->place = place;
@@ -222,6 +223,13 @@ OSErr MediaCopies::assureCopied(const Place& place, std::int16_t fork) {
     } else if (error == noErr) {
       error = parts.append(data, fork, &one);
     }
+  }
+  // Its disk was pulled out, and another one has taken its place: the clip is missing until that is back.
+  if (error == unresolvedDataRef) {
+    std::uint32_t attributes = 0;
+    MediaGetDataRefBlob(handlerOf(media), index, nullptr, nullptr, &attributes);
+    return static_cast<OSErr>(
+        MediaSetDataRefBlobAttributes(handlerOf(media), index, attributes | dataRefWasNotResolved));
   }
   if (error != noErr) return error;
   std::erase_if(copies, [&](const MediaDataCopy& copy) { return copy.file == file_; });

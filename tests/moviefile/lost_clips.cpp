@@ -9,6 +9,7 @@
 #include "host/events.h"
 #include "host/testing/input.h"
 #include "tests/moviefile/saved_film.h"
+#include "tests/support/failing_disk.h"
 #include "tests/support/ffmpeg.h"
 #include "tests/support/host_folder.h"
 
@@ -650,6 +651,26 @@ TEST_F(LostClips, AreSavedWithAShorterOneThatTookTheirPlaceAndWasDeleted) {
   remove(clip);
   saveNew(project);
   EXPECT_EQ(plays(), "0 " + std::to_string(unresolvedDataRef) + " sleeps");
+}
+
+// Cameras call the films on all their cards alike.
+TEST_F(LostClips, AreSavedByTheirNamesWhenAnotherCardTookThePlaceOfTheirs) {
+  const std::string clip = "disk/card/clip.mov";
+  makeFilm(clip, dog);
+  makeFilm("home/films/more.mov", beat);
+  makeProject({clip, "home/films/more.mov"});
+  Movie project = open("home/project/film.mov");
+  copyWithDate(clip, "home/kept");
+  remove(clip);
+  makeFilm(clip, cat);
+  limitDisk(wasPulledOut);
+  saveNew(project);
+  limitDisk(0);
+  const std::string gone = ' ' + std::to_string(unresolvedDataRef);
+  EXPECT_EQ(plays(), "0" + gone + gone + gone + gone + " boom tick clap tick");
+  remove(clip);
+  copyWithDate("home/kept", clip);
+  EXPECT_EQ(plays(), "0 a dog barks at the postman again boom tick clap tick");
 }
 
 // Packed sound of a part of a clip lies in other runs than that of the clip.

@@ -277,6 +277,8 @@ void losePower() { endWith({}); }
 
 ssize_t pread(int file, void* bytes, std::size_t count, off_t place) {
   static auto* const next = real(pread, "pread64");
+  struct stat status;
+  if (lacking & wasPulledOut && fstat(file, &status) == 0 && status.st_nlink == 0) return refuse(EIO);
   const ssize_t result = next(file, bytes, count, place);
   if (afterRead) afterRead(result);
   return result;

@@ -47,10 +47,11 @@ enum : unsigned {
   cannotGrow = 8,
   cannotFlush = 16,
   cannotChangeMode = 32,
-  ownsNothing = 64,    // all files belong to somebody else, as on memory sticks that root has mounted
-  knowsNoBirth = 128,  // nor when a file was made; files get new numbers with each call of limitDisk
-  cannotWait = 256,    // a flush is refused, since the disk has none
-  cannotReserve = 512  // room for what is written later
+  ownsNothing = 64,     // all files belong to somebody else, as on memory sticks that root has mounted
+  knowsNoBirth = 128,   // nor when a file was made; files get new numbers with each call of limitDisk
+  cannotWait = 256,     // a flush is refused, since the disk has none
+  cannotReserve = 512,  // room for what is written later
+  wasPulledOut = 1024   // files that are open and have no name any more can't be read
 };
 // How many bytes a file grows all the same.
 inline constexpr int roomLeft = 1000;
