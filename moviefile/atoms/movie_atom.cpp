@@ -113,12 +113,13 @@ void settleMovie(MovieType& movie, const MovieReading& reading) {
   movie.nextTrackID = reading.nextTrackID;
   if (reading.lastMissingID >= movie.nextTrackID && reading.lastMissingID < INT32_MAX)
     movie.nextTrackID = reading.lastMissingID + 1;
-  if (reading.correctedDurations || reading.damage != noErr || movie.duration < 0) {
+  const bool isCorrected = reading.correctedDurations || reading.damage != noErr || movie.duration < 0;
+  if (isCorrected || reading.playsWholeMedia) {
     movie.duration = 0;
     std::for_each(movie.tracks, movie.tracks + movie.trackCount,
                   [&](Track track) { movie.duration = std::max(movie.duration, (*track)->duration); });
-    movie.info.tedmFlag = true;
   }
+  movie.info.tedmFlag |= isCorrected;
   settleTrackIDs(movie);
   boundsChanged(reading.movie);
   if (movie.preferredRate == 0) movie.preferredRate = fixedOne;

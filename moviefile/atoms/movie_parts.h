@@ -22,7 +22,8 @@ struct MovieReading {
   bool hasCompressed;
   OSType compressor;
   bool correctedDurations;
-  OSErr damage;                // why the first of the tracks is missing that could not be read
+  bool playsWholeMedia;  // a track without edits: the movie then lasts as long as the tracks read so far
+  OSErr damage;          // why the first of the tracks is missing that could not be read
   std::int32_t lastMissingID;  // the largest number of such a track
 };
 

@@ -122,7 +122,10 @@ constexpr TrackPart trackParts[] = {
 
 OSErr readTrack(PublicMovieReadState* state, Track track, MovieReading& reading) {
   if (const OSErr error = readParts(state, trackParts, track, track)) return error;
-  if ((*track)->edits.count == 0) return insertWholeMedia(track);
+  if ((*track)->edits.count == 0) {
+    reading.playsWholeMedia = true;
+    return insertWholeMedia(track);
+  }
   correctDuration(track, reading);
   return noErr;
 }

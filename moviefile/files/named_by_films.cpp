@@ -7,6 +7,8 @@
 #include "foundation/data_references.h"
 #include "foundation/movies_error.h"
 #include "host/drop_error.h"
+#include "host/file_identity.h"
+#include "host/files.h"
 #include "host/handle_contents.h"
 #include "host/lasting.h"
 #include "host/memory.h"
@@ -19,18 +21,26 @@
 
 namespace {
 
+FileIdentity fileAt(const std::string& place) {
+  FSRef file;
+  return FSPathMakeRef(place.c_str(), &file, nullptr) == noErr ? identityOf(file) : FileIdentity{};
+}
+
 class NamedFiles {
  public:
   void add(std::string place, const FileNaming& naming) {
     constexpr std::size_t most = 1 << 16;  // programs use a place soon, or never
     const Lock lock(mutex_);
     if (latest_.size() >= most) earlier_ = std::exchange(latest_, {});
-    latest_.insert_or_assign(std::move(place), naming);
+    const FileIdentity file = fileAt(place);
+    latest_.insert_or_assign(std::move(place), Named{naming, file});
   }
+  // Not for a file that a program has made there since.
   FileNaming find(const std::string& place) {
     const Lock lock(mutex_);
     for (const auto* const places : {&latest_, &earlier_}) {
-      if (const auto found = places->find(place); found != places->end()) return found->second;
+      if (const auto found = places->find(place); found != places->end())
+        return found->second.file == fileAt(place) ? found->second.naming : FileNaming{};
     }
     return {};
   }
@@ -40,8 +50,13 @@ class NamedFiles {
   }
 
  private:
+  struct Named {
+    FileNaming naming;
+    FileIdentity file;
+  };
+
   Mutex mutex_;
-  std::unordered_map<std::string, FileNaming> latest_ GUARDED_BY(mutex_), earlier_ GUARDED_BY(mutex_);
+  std::unordered_map<std::string, Named> latest_ GUARDED_BY(mutex_), earlier_ GUARDED_BY(mutex_);
 };
 NamedFiles& namedFiles() {
   static Lasting<NamedFiles> files;

@@ -405,3 +405,14 @@ TEST_F(DamagedTracks, KeepTheirFragments) {
   write("film.mov", whole);
   EXPECT_EQ(saveAgain(MovieIn("other.mp4").movie), noErr);
 }
+
+// Old cameras write no edits, and programs that added a longer song wrote some for that only.
+TEST_F(DamagedTracks, LastsAsLongAsItsLongestTrackWhereTheFirstHasNoEdits) {
+  std::string film = makeFilm([](Movie movie) {
+    addTrack(movie, 'vide');
+    addSample(addTrack(movie, 'soun'), 'soun', 'more');
+  });
+  film.replace(film.find("edts"), 4, "free");
+  write("film.mov", film);
+  EXPECT_EQ(GetMovieDuration(MovieIn("film.mov").movie), 1200);
+}

@@ -360,3 +360,19 @@ TEST_F(WhatFilmsWrite, IsWhereTheProgramSays) {
   DisposeMovie(movie);
   EXPECT_NE(contentsOf(home / "data").find("new"), std::string::npos);
 }
+
+// As a recorder does that begins anew: it asks its film for the place, and makes the file there once more.
+TEST_F(WhatFilmsWrite, IsInAFileThatTheProgramHasMadeSince) {
+  makeFilm(home / "film.mov", aliasOf(home / "data"));
+  write(home / "data", "");
+  const Movie movie = open(aliasOf(home / "film.mov"));
+  const DataRef named = namedBy(movie);
+  FSRef file;
+  ASSERT_EQ(FSPathMakeRef((home / "data").c_str(), &file, nullptr), noErr);
+  if (identityOf(file).seconds == 0) GTEST_SKIP() << "This disk does not know when files were made.";
+  fs::remove(home / "data");
+  write(home / "data", "");
+  EXPECT_EQ(add(addTrack(movie, named), "new"), noErr);
+  DisposeMovie(movie);
+  EXPECT_NE(contentsOf(home / "data").find("new"), std::string::npos);
+}
