@@ -178,6 +178,44 @@ TEST_F(Flattening, BeginsWithAPictureWhereTheSpeedChangesInsideOfOne) {
   DisposeMovie(flat);
 }
 
+// Others read on until something is decoded behind the end of an edit. If the next one's first picture is not among that,
+// they do not go back to its key frame, and show broken pictures.
+TEST_F(Flattening, DecodesWhatACutBeginsWithBeforeTheCut) {
+  const Film film("r");
+  const Track source = GetMovieIndTrack(film, 1);
+  const Media media = GetTrackMedia(source);
+  const DescribedImage description;
+  ASSERT_EQ(BeginMediaEdits(media), noErr);
+  // Each second one needs the next, which is decoded before it.
+  for (TimeValue i = 0; i < 250; ++i) {
+    const TimeValue later = i == 0 ? 1 : i % 2 ? 2 : 0;
+    ASSERT_EQ(AddMediaSample2(media, "\0\0\0", 4, frame, later * frame, description, 1,
+                              i == 0 ? 0U : sampleIsNotSync, nullptr),
+              noErr);
+  }
+  ASSERT_EQ(EndMediaEdits(media), noErr);
+  for (const TimeValue first : {5, 241}) {  // behind a few pictures that are not seen, and many
+    SCOPED_TRACE(first);
+    DeleteTrackSegment(source, 0, GetTrackDuration(source));
+    ASSERT_EQ(InsertMediaIntoTrack(source, 0, 2 * frame, 5 * frame, fixedOne), noErr);
+    ASSERT_EQ(InsertMediaIntoTrack(source, 5 * frame, first * frame, 5 * frame, fixedOne), noErr);
+    const Movie flat = flatten(film, flattenAddMovieToDataFork, createMovieFileDeleteCurFile);
+    ASSERT_TRUE(flat) << GetMoviesError();
+    const Track track = GetMovieIndTrack(flat, 1);
+    const Media made = GetTrackMedia(track);
+    ASSERT_GE((*track)->edits.count, 2);
+    const TimeValue64 end =
+        trackEdits(track)[0].mediaTime + 5 * frame * GetMediaTimeScale(made) / GetMovieTimeScale(flat);
+    std::int64_t sample = 0;
+    TimeValue64 decoded = 0;
+    ASSERT_EQ(MediaDisplayTimeToSampleNum(made, trackEdits(track)[1].mediaTime, &sample, nullptr, nullptr),
+              noErr);
+    ASSERT_EQ(SampleNumToMediaDecodeTime(made, sample, &decoded, nullptr), noErr);
+    EXPECT_LT(decoded, end);
+    DisposeMovie(flat);
+  }
+}
+
 // The last atom of such a file goes on to its end, and would hold all that follows.
 TEST_F(Flattening, TellsOfTheFilmWhatIsStillTrue) {
   const Film film("rgb");
