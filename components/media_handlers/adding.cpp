@@ -3,12 +3,12 @@
 #include <utility>
 
 #include "handler.h"
+#include "host/limited.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/media_samples.h"
-#include "movie/sample_table/limited.h"
 
 namespace {
 

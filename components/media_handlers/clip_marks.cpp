@@ -4,10 +4,10 @@
 #include <limits>
 #include <string_view>
 
+#include "host/limited.h"
 #include "host/lost_files.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/own_plug_ins/data_sources.h"
-#include "movie/sample_table/limited.h"
 #include "shared/reading_data.h"
 
 namespace {

@@ -3,9 +3,9 @@
 
 #include "handler.h"
 #include "host/drop_error.h"
+#include "host/limited.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
-#include "movie/sample_table/limited.h"
 #include "render.h"
 #include "shared/whole_call.h"
 

@@ -5,11 +5,11 @@
 #include <utility>
 
 #include "atoms.h"
+#include "host/limited.h"
 #include "host/memory.h"
 #include "kinemo/media_samples.h"
 #include "kinemo/own_plug_ins/sample_table_entries.h"
 #include "kinemo/sound_descriptions.h"
-#include "movie/sample_table/limited.h"
 
 namespace {
 

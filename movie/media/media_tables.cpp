@@ -1,13 +1,13 @@
 // Sample tables that go into a media or come out of it.
 #include <algorithm>
 
+#include "host/limited.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
 #include "movie/ask_handler.h"
 #include "movie/media_samples.h"
 #include "movie/records.h"
-#include "movie/sample_table/limited.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "movie/sample_table/limited.h"
+#include "host/limited.h"
 
 namespace {
 

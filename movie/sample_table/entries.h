@@ -5,8 +5,8 @@
 // leaves all others as they are.
 #pragma once
 
+#include "host/limited.h"
 #include "kinemo/sample_table.h"
-#include "movie/sample_table/limited.h"
 #include "movie/sample_table/packed_entries.h"
 
 inline std::int64_t durationOf(const KMSampleTableEntry& entry) {

@@ -1,10 +1,10 @@
 // The sample table's record, and what its files share.
 #pragma once
 
+#include "host/limited.h"
 #include "host/mirel/runtime.h"
 #include "kinemo/sample_table.h"
 #include "movie/sample_table/entries.h"
-#include "movie/sample_table/limited.h"
 #include "movie/sample_table/run_size.h"
 
 // Handles with a number each: the media's own ID of a sample description, or the type of a data reference.

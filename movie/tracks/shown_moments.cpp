@@ -4,11 +4,11 @@
 
 #include "host/drop_error.h"
 #include "host/fixed.h"
+#include "host/limited.h"
 #include "kinemo/arithmetic.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/edits.h"
 #include "movie/records.h"
-#include "movie/sample_table/limited.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"
 #include "movie/valid.h"

@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "host/counting.h"
+#include "host/limited.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/edits.h"
 #include "movie/records.h"
-#include "movie/sample_table/limited.h"
 #include "movie/shown_moments.h"
 #include "movie/valid.h"
 #include "moviefile/files/storage.h"
