@@ -8,6 +8,7 @@
 #include "host/handle_contents.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_samples.h"
+#include "kinemo/media_data.h"
 #include "kinemo/media_handlers.h"
 #include "movie/records.h"
 #include "moviefile/files/each_data_ref.h"
