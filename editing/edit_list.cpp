@@ -18,7 +18,6 @@
 #include "movie/chapters.h"
 #include "movie/coverage.h"
 #include "movie/edits.h"
-#include "movie/left_out_tracks.h"
 #include "movie/media_handlers.h"
 #include "movie/records.h"
 #include "movie/time_scale.h"
@@ -508,7 +507,8 @@ std::vector<EditPiece> cutOut(Track track, TimeValue64 start, TimeValue64 end) {
 
 OSErr editedTrackSegment_priv(Track track, TimeValue start, TimeValue duration) {
   const Movie movie = (*track)->movie;
-  (*track)->stateFlags& trackWasLeftOut ? areaChanged(track) : coverageChanged(movie);
+  coverageChanged(movie);
+  if ((*track)->stateFlags & trackWasLeftOut) areaChanged(track);
   (*track)->edits.changed();
   // Else all tracks of a film would be asked while each of them is opened.
   if ((*track)->duration != (*movie)->duration) AdjustMovieDuration_priv(movie);

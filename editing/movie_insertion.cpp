@@ -21,7 +21,6 @@
 #include "movie/dates.h"
 #include "movie/edits.h"
 #include "movie/layers.h"
-#include "movie/left_out_tracks.h"
 #include "movie/load_state.h"
 #include "movie/movie.h"
 #include "movie/records.h"

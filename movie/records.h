@@ -126,6 +126,9 @@ enum : std::uint16_t {
   // The library has switched it off, since its data were not to be had. To its users it is on, and so it is
   // stored.
   trackWasSwitchedOff = 0x200,
+  // It has nothing of the part of a movie that was inserted, and takes no space until it plays something: else its movie would
+  // become as large as pictures that it does not have.
+  trackWasLeftOut = 0x8000,
 };
 
 struct TrackType {

@@ -29,7 +29,7 @@ enum : int {
 
 AnswerMeaning refuse(OSErr error) { return {AnswerMeaning::refuse, 0, {}, error}; }
 
-bool isSecure(const std::string& url) { return strncasecmp(url.c_str(), "https:", 6) == 0; }
+bool isSecure(const std::string& url) { return beginsWithoutCase(url, "https:"); }
 
 // A redirection often names only a path.
 std::string resolved(const std::string& address, const std::string& base) {
@@ -64,14 +64,13 @@ struct Site {
 bool isSameSite(const std::string& from, const std::string& to) {
   const Site a(from), b(to);
   const bool isMadeSafe = a.port == "80" && b.port == "443" && isSecure(to);
-  return !a.host.empty() && isSameWithoutCase(a.host.c_str(), b.host.c_str()) &&
-         (a.port == b.port || isMadeSafe);
+  return !a.host.empty() && isSameWithoutCase(a.host, b.host) && (a.port == b.port || isMadeSafe);
 }
 
 AnswerMeaning redirected(const AnswerHead& head, const KnownData& known) {
   const std::string& from = known.url;
   const std::string to = head.address.empty() ? "" : resolved(head.address, from);
-  if (to.empty() || (!isSecure(to) && strncasecmp(to.c_str(), "http:", 5) != 0)) return refuse(ioErr);
+  if (to.empty() || (!isSecure(to) && !beginsWithoutCase(to, "http:"))) return refuse(ioErr);
   // What was asked for safely is never fetched from where others can change it.
   if (isSecure(from) && !isSecure(to)) return refuse(permErr);
   if (known.staysOnSite && !isSameSite(from, to)) return refuse(refusedByPolicy);

@@ -54,7 +54,7 @@ Route routeTo(const std::string& url) {
   if (!isSystems && !(proxy.flags & kmsPrefActive)) return {};
 
   // The system's may be another one for each protocol, and say who asks.
-  const OSType protocol = strncasecmp(url.c_str(), "https:", 6) == 0 ? 'htps' : 'http';
+  const OSType protocol = beginsWithoutCase(url, "https:") ? 'htps' : 'http';
   const std::string server = stringOf(proxy.serverName);
   Route route{isSystems        ? InternetProxy(protocol)
               : proxy.port > 0 ? server + ":" + std::to_string(+proxy.port)

@@ -3,7 +3,6 @@
 #include <arpa/inet.h>
 #include <curl/curl.h>
 #include <openssl/crypto.h>
-#include <strings.h>
 #include <sys/auxv.h>
 
 #include <algorithm>
@@ -27,7 +26,7 @@ void startCurl() {
 }
 
 bool isNamed(const std::string& line, std::size_t colon, const char* name) {
-  return std::strlen(name) == colon && strncasecmp_l(line.c_str(), name, colon, PlainLocale::plain()) == 0;
+  return isSameWithoutCase(std::string_view(line).substr(0, colon), name);
 }
 
 // "bytes 500-999/1000", or "bytes */1000"; the size may be a star too.
@@ -61,7 +60,7 @@ void readHeader(const std::string& line, AnswerHead* head) {
   if (is("Content-Encoding")) head->isPacked = isPacking(value);
   if (is("Content-Type")) head->type = value.substr(0, value.find_first_of("; \t"));
   if (is("Content-Range")) readRange(value, head);
-  if (is("Accept-Ranges")) head->takesRanges = isSameWithoutCase(value.c_str(), "bytes");
+  if (is("Accept-Ranges")) head->takesRanges = isSameWithoutCase(value, "bytes");
   if (is("Location")) head->address = value;
   if (is("ETag") && value.rfind("W/", 0) != 0) head->tag = value;
   if (is("Last-Modified")) head->date = value;

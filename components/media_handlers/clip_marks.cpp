@@ -78,11 +78,6 @@ std::optional<Bytes> bytesOf(ComponentInstance data) {
 
 }  // namespace
 
-std::optional<std::uint64_t> changeOf(ComponentInstance data) {
-  const std::optional<Bytes> now = bytesOf(data);
-  return now ? std::optional(now->change) : std::nullopt;
-}
-
 // One lies at the very beginning of what the film has of the clip: another clip in its place can end soon after that.
 // Each lies about twice as far behind the first as the one before it, so that a recording needs few of them however long it
 // gets. The last ones stay.

@@ -8,9 +8,6 @@
 #include "host/components.h"
 #include "kinemo/own_plug_ins/clip_marks.h"
 
-// What changes with the bytes that an open data handler reads. Data in memory has no such number.
-std::optional<std::uint64_t> changeOf(ComponentInstance data);
-
 class ClipMarks {
  public:
   // Samples come in that lie side by side.

@@ -153,13 +153,9 @@ bool MediaData::needsCopy(std::int16_t index) {
 }
 
 OSErr MediaData::flush(std::int16_t index) {
-  Place* const found = place(index);
+  const Place* const found = place(index);
   if (!found || !ComponentInstance{found->handler} || found->attributes & dataRefWasNotResolved) return noErr;
-  // Disks take some milliseconds to say that they have a clip already, and a project can have hundreds.
-  const std::optional<std::uint64_t> change = changeOf(found->handler);
-  if (change && change == found->flushed) return noErr;
   const ComponentResult result = DataHFlushData(found->handler);
-  if (result == noErr) found->flushed = change;
   return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
 }
 
@@ -284,7 +280,6 @@ bool MediaData::takeBack(std::int16_t index) {
   found->attributes &= ~dataRefWasNotResolved;
   found->handler = std::move(file);
   found->isRead = false;
-  found->flushed.reset();
   found->marks.lookAgain();
   return true;
 }
@@ -417,7 +412,6 @@ OSErr MediaData::usableHandler(std::int16_t index, ComponentInstance* instance) 
 void MediaData::serve(Place& place, ComponentInstance instance) {
   place.handler.reset(instance);
   place.isRead = false;
-  place.flushed.reset();
   place.arrived = 0;
   place.missedAt = -1;
   place.marks.lookAgain();

@@ -119,8 +119,7 @@ class MediaData {
     FileNaming naming;
     OwnedInstance handler;
     bool isRead = false;
-    std::optional<std::uint64_t> flushed;  // the file's change that is on the disk
-    std::int64_t arrived = 0;              // so many bytes are known to be there
+    std::int64_t arrived = 0;    // so many bytes are known to be there
     std::int64_t missedAt = -1;  // how long it was when something behind its end was wanted; -1: never
     OwnedHandle copies;
     std::optional<std::uint64_t> storedIn;

@@ -1,9 +1,5 @@
 #include "foundation/access_keys.h"
 
-#include <strings.h>
-
-#include <cstring>
-
 #include "foundation/app_globals.h"
 #include "foundation/atoms.h"
 #include "foundation/mutexes.h"
@@ -115,10 +111,7 @@ KMAtom findAccessKeyType(KMAtomContainer container, KMAtom parent, ConstStr255Pa
 }
 
 KMAtom findAccessKeyTypeGivenCString(KMAtomContainer container, KMAtom parent, const char* name) {
-  const std::size_t size = std::strlen(name);
-  return findType(container, parent, [&](std::string_view found) {
-    return found.size() == size && strncasecmp_l(found.data(), name, size, PlainLocale::plain()) == 0;
-  });
+  return findType(container, parent, [&](std::string_view found) { return isSameWithoutCase(found, name); });
 }
 
 OSErr KMRegisterAccessKey_priv(ConstStr255Param type, std::uint32_t flags, Handle key) {

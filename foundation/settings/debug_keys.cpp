@@ -1,7 +1,5 @@
 #include "foundation/debug_keys.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>
@@ -110,9 +108,7 @@ bool findText(const char* name, std::uint32_t modeWord, std::string* text) {
 // Any beginning of a row's name stands for it.
 const DebugKeyLookup* findRow(const DebugKeyLookup* table, const std::string& text) {
   for (const DebugKeyLookup* row = table; row->name; ++row) {
-    if (text.size() <= std::strlen(row->name) &&
-        strncasecmp_l(text.c_str(), row->name, text.size(), PlainLocale::plain()) == 0)
-      return row;
+    if (beginsWithoutCase(row->name, text)) return row;
   }
   return nullptr;
 }

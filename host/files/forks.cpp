@@ -101,10 +101,16 @@ class DataFork : public OpenFile {
   DataFork& operator=(const DataFork&) = delete;
 
   // Who may write is the only one, and need not wait again for what the disk has. The first time always
-  // counts: whoever wrote before may not have waited. A reader knows nothing of what others write.
+  // counts: whoever wrote before may not have waited. A reader knows by the file's date whether others have written since.
+  // Disks take some milliseconds to say that they have it already, and a project can have hundreds of clips.
   OSErr flush() override {
     if (!writable) {
-      if (isFlushed(fdatasync(*file))) return noErr;
+      const std::uint64_t now = change();
+      if (readersFlush_.load() == now) return noErr;
+      if (isFlushed(fdatasync(*file))) {
+        readersFlush_ = now;
+        return noErr;
+      }
       // A disk that can only be read, such as a CD, has nothing to flush and says so. Neither has one that
       // was taken out.
       const int error = errno;
@@ -221,6 +227,7 @@ class DataFork : public OpenFile {
   std::atomic<dev_t> device_;
   std::atomic<ino_t> number_;
   std::atomic<std::uint64_t> opened_;
+  std::atomic<std::uint64_t> readersFlush_ = UINT64_MAX;  // the change that the disk had then
   WritingRight right_;
   Mutex flushing_;
   WrittenRanges written_;  // since the last flush; at first all, which others may have written

@@ -7,7 +7,6 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <cstring>
 
 #include "host/errors.h"
 #include "host/plain_locale.h"
@@ -84,8 +83,7 @@ OSErr LSOpenURL(const char* url) {
   return withoutExceptions([&]() -> OSErr {
     constexpr const char* schemes[] = {"http://", "https://"};
     for (const char* scheme : schemes) {
-      if (url && strncasecmp_l(url, scheme, std::strlen(scheme), PlainLocale::plain()) == 0)
-        return startAndForget(desktopOpener, {url});
+      if (url && beginsWithoutCase(url, scheme)) return startAndForget(desktopOpener, {url});
     }
     return paramErr;
   });

@@ -5,6 +5,8 @@
 #include <locale.h>
 #include <strings.h>
 
+#include <string_view>
+
 // The calling thread has the C locale while this lives.
 class PlainLocale {
  public:
@@ -23,6 +25,9 @@ class PlainLocale {
 };
 
 // For names that follow no language, such as those of formats and servers.
-inline bool isSameWithoutCase(const char* a, const char* b) {
-  return strcasecmp_l(a, b, PlainLocale::plain()) == 0;
+inline bool isSameWithoutCase(std::string_view a, std::string_view b) {
+  return a.size() == b.size() && strncasecmp_l(a.data(), b.data(), a.size(), PlainLocale::plain()) == 0;
+}
+inline bool beginsWithoutCase(std::string_view text, std::string_view beginning) {
+  return isSameWithoutCase(text.substr(0, beginning.size()), beginning);
 }

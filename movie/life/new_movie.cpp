@@ -1,6 +1,5 @@
 // Making movies.
 #include <cstdio>
-#include <cstring>
 
 #include "foundation/app_globals.h"
 #include "foundation/debug_keys.h"
@@ -12,6 +11,7 @@
 #include "host/fixed.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
+#include "host/plain_locale.h"
 #include "host/text.h"
 #include "kinemo/matrices.h"
 #include "kinemo/opening.h"
@@ -132,9 +132,6 @@ bool debugKey(const char* name, const char* message) {
   return value;
 }
 
-// Whether the text is the beginning of a word, whatever the case.
-bool begins(const char* text, const char* word) { return strncasecmp(text, word, std::strlen(text)) == 0; }
-
 void chooseAC3Device(Movie movie) {
   char name[128] = "";
   if (!KMDebugKeysGetString_priv("AC3PlayThroughDeviceUID", sizeof name, name, "", nullptr,
@@ -143,9 +140,9 @@ void chooseAC3Device(Movie movie) {
     return;
   }
   Owned<MRStringRef> device;
-  if (begins(name, "NULL")) {
+  if (beginsWithoutCase("NULL", name)) {
     std::puts("AC3PlayThroughDeviceUID Media Key: turning off play-through preference");
-  } else if (begins(name, "Default")) {
+  } else if (beginsWithoutCase("Default", name)) {
     std::puts("AC3PlayThroughDeviceUID Media Key: using default device");
     device = Owned(copyDefaultOutputDeviceUID());
   } else {

@@ -7,7 +7,6 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/matrices.h"
 #include "movie/edits.h"
-#include "movie/left_out_tracks.h"
 #include "movie/movie_regions.h"
 #include "movie/movie_time.h"
 #include "movie/records.h"

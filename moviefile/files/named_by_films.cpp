@@ -30,17 +30,18 @@ class NamedFiles {
  public:
   void add(std::string place, const FileNaming& naming) {
     constexpr std::size_t most = 1 << 16;  // programs use a place soon, or never
+    const FileIdentity file = fileAt(place);
     const Lock lock(mutex_);
     if (latest_.size() >= most) earlier_ = std::exchange(latest_, {});
-    const FileIdentity file = fileAt(place);
     latest_.insert_or_assign(std::move(place), Named{naming, file});
   }
   // Not for a file that a program has made there since.
   FileNaming find(const std::string& place) {
+    const FileIdentity file = fileAt(place);
     const Lock lock(mutex_);
     for (const auto* const places : {&latest_, &earlier_}) {
       if (const auto found = places->find(place); found != places->end())
-        return found->second.file == fileAt(place) ? found->second.naming : FileNaming{};
+        return found->second.file == file ? found->second.naming : FileNaming{};
     }
     return {};
   }

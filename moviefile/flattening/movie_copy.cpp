@@ -81,7 +81,7 @@ OSErr MovieCopy::copyReferences() {
   Track chapters = nullptr;
   dropError("a film need not have any", findChapterTrack(source_, &chapters));
   chapters = chapters ? copyOf(chapters) : nullptr;
-  return chapters ? nameChaptersFirst(chapters) : error;
+  return chapters ? nameChaptersFirst(chapters) : OSErr{noErr};
 }
 
 // Everybody shows those that the first track names. That may be joined with others now, or nothing be left of it.

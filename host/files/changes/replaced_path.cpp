@@ -27,7 +27,7 @@ bool isFilmOrPicture(const std::string& path) {
 // A picture that is saved as a thumbnail takes no film's place, and a film no sound's, which is one for the teller.
 bool hasSameExtension(const std::string& a, const std::string& b) {
   const std::string one = std::filesystem::path(a).extension(), other = std::filesystem::path(b).extension();
-  return isSameWithoutCase(one.c_str(), other.c_str());
+  return isSameWithoutCase(one, other);
 }
 
 }  // namespace

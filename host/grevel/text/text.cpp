@@ -1,7 +1,5 @@
 #include "host/grevel/text.h"
 
-#include <strings.h>
-
 #include <string_view>
 
 #include "host/cut.h"
@@ -120,10 +118,7 @@ std::int16_t GetFNum(ConstStr255Param name) {
     std::int16_t number;
   } fonts[] = {{"System", systemFont}, {"Application", applicationFont}, {"Legend", legendFont}};
   for (const auto& font : fonts) {
-    if (name[0] != font.name.size()) continue;
-    if (strncasecmp_l(reinterpret_cast<const char*>(name + 1), font.name.data(), name[0],
-                      PlainLocale::plain()) == 0)
-      return font.number;
+    if (isSameWithoutCase({reinterpret_cast<const char*>(name + 1), name[0]}, font.name)) return font.number;
   }
   return 0;
 }
