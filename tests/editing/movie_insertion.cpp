@@ -182,6 +182,7 @@ TEST(MovieInsertion, IsHeardInEveryLanguageOfTheFilm) {
   // Nor is a group of one, as some programs write it, a choice of languages.
   (*clips)->alternateGroup = 1;
   ASSERT_EQ(InsertMovieSegment(clip, film, 0, 10, 0), noErr);
+  EXPECT_EQ(GetMovieTrackCount(film), 4);
 }
 
 namespace {
