@@ -172,16 +172,13 @@ std::uint64_t sizeOfFile(const FSSpec& file) {
 Likeness compareWithFormer(const FormerData& former, const FSSpec& file) {
   MoviesErrorScope steps;
   std::vector<bool> isFound(former.ends.size());
-  std::uint64_t last = 0;
-  const bool isFilm = forEachOwnEnd(file, [&](std::uint64_t end) {
-    last = std::max(last, end);
+  const bool isFilm = !isFound.empty() && forEachOwnEnd(file, [&](std::uint64_t end) {
     const auto place = std::ranges::lower_bound(former.ends, end);
     if (place != former.ends.end() && *place == end)
       isFound[static_cast<std::size_t>(place - former.ends.begin())] = true;
   });
   steps.forget();
   if (!isFilm) return Likeness::unknown;
-  if (isFound.empty()) return last < former.end ? Likeness::other : Likeness::unknown;
   // Importers may take several packets for one sample, and other films have some ends in common by chance.
   const auto found = static_cast<std::size_t>(std::ranges::count(isFound, true));
   return found * 2 >= isFound.size()    ? Likeness::same

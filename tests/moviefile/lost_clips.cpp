@@ -690,18 +690,3 @@ TEST_F(LostClips, AreTheSameWithAnotherDateAlsoWhenTheirSoundIsPacked) {
   EXPECT_TRUE(project);
   if (project) DisposeMovie(project);
 }
-
-// Plain pictures and sounds lie alike in every file, but the other film has none so far behind.
-TEST_F(LostClips, AreNotTakenForAShorterOneWhereOnlyTheirEndIsPlayed) {
-  const std::string clip = "disk/card/clip.mov";
-  makeFilm(clip, {"boom", "tick", "clap", "tick", "boom", "chk.", "chk."});
-  Movie film = open(clip), project = NewMovie(0);
-  const TimeValue length = GetMovieDuration(film), begin = length * 6 / 7;
-  EXPECT_EQ(InsertMovieSegment(film, project, begin, length - begin, 0), noErr);
-  DisposeMovie(film);
-  saveNew(project);
-  const std::string before = plays();
-  fs::rename(folder_ / clip, folder_ / "home/films/clip.mov");
-  makeFilm(clip, {"tick", "boom"});
-  EXPECT_EQ(plays(), before);
-}
