@@ -35,13 +35,15 @@ class NamedFiles {
     if (latest_.size() >= most) earlier_ = std::exchange(latest_, {});
     latest_.insert_or_assign(std::move(place), Named{naming, file});
   }
-  // Not for a file that a program has made there since.
   FileNaming find(const std::string& place) {
     const FileIdentity file = fileAt(place);
     const Lock lock(mutex_);
     for (const auto* const places : {&latest_, &earlier_}) {
-      if (const auto found = places->find(place); found != places->end())
-        return found->second.file == file ? found->second.naming : FileNaming{};
+      const auto found = places->find(place);
+      if (found == places->end()) continue;
+      FileNaming naming = found->second.naming;
+      if (file != found->second.file) naming.newFile = file;  // that a program has made there since
+      return naming;
     }
     return {};
   }

@@ -361,18 +361,23 @@ TEST_F(WhatFilmsWrite, IsWhereTheProgramSays) {
   EXPECT_NE(contentsOf(home / "data").find("new"), std::string::npos);
 }
 
-// As a recorder does that begins anew: it asks its film for the place, and makes the file there once more.
+// As a recorder does that begins anew: it asks its film for the place, and makes the file there once more. Another film that
+// has come there meanwhile is no place for that.
 TEST_F(WhatFilmsWrite, IsInAFileThatTheProgramHasMadeSince) {
   makeFilm(home / "film.mov", aliasOf(home / "data"));
+  makeFilm(home / "other.mov", aliasOf(home / "none"));
   write(home / "data", "");
-  const Movie movie = open(aliasOf(home / "film.mov"));
-  const DataRef named = namedBy(movie);
   FSRef file;
   ASSERT_EQ(FSPathMakeRef((home / "data").c_str(), &file, nullptr), noErr);
   if (identityOf(file).seconds == 0) GTEST_SKIP() << "This disk does not know when files were made.";
-  fs::remove(home / "data");
-  write(home / "data", "");
-  EXPECT_EQ(add(addTrack(movie, named), "new"), noErr);
-  DisposeMovie(movie);
-  EXPECT_NE(contentsOf(home / "data").find("new"), std::string::npos);
+  const std::string film = contentsOf(home / "other.mov");
+  for (const std::string& contents : {std::string(), film}) {
+    const Movie movie = open(aliasOf(home / "film.mov"));
+    const DataRef named = namedBy(movie);
+    fs::remove(home / "data");
+    write(home / "data", contents);
+    EXPECT_EQ(add(addTrack(movie, named), "new"), contents.empty() ? noErr : noMovieFound);
+    DisposeMovie(movie);
+  }
+  EXPECT_EQ(contentsOf(home / "data"), film);
 }
