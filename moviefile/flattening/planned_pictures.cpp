@@ -1,7 +1,6 @@
 #include "moviefile/flattening/planned_pictures.h"
 
 #include <algorithm>
-#include <map>
 #include <numeric>
 #include <utility>
 
@@ -331,20 +330,19 @@ void PlannedPictures::planDecoding() {
   if (times_.empty()) return;
   TimeValue64 lead = 0;
   for (const Times& each : times_) lead = std::max(lead, each.decoded - each.shown);
+  // Others read an edit until something is decoded behind its end. They go back to the next one's key frame only if they have
+  // read by then all that leads to what that shows first.
+  for (const Times& each : times_) {
+    const auto edit = std::ranges::lower_bound(edits_, each.shown, {}, &Edit::mediaTime);
+    if (lead == 0 || edit == edits_.begin() || edit == edits_.end()) continue;
+    const TimeValue64 end = inMedia(edit[-1], edit[-1].end);
+    if (each.shown >= end) lead = std::max(lead, each.decoded + 1 - end);
+  }
   // The black picture has to appear within each gap, however others round.
   if (longestGap_ > 0) lead = std::min(lead, shortestGap_ * 7 / 8);
-  // Others read an edit until something is decoded behind its end. They go back to the next one's key frame only if they have
-  // read that edit's first picture, too.
-  std::map<TimeValue64, TimeValue64> latest;  // by when such a picture is shown
-  for (std::size_t i = 1; lead > 0 && i < edits_.size(); ++i)
-    latest[edits_[i].mediaTime] = inMedia(edits_[i - 1], edits_[i - 1].end) - 1;
   TimeValue64 next = INT64_MAX;
-  for (auto each = times_.rbegin(); each != times_.rend(); ++each) {
-    next = std::min({each->decoded - lead, each->shown, next - 1});
-    if (const auto found = latest.find(each->shown); found != latest.end())
-      next = std::min(next, found->second);
-    each->decoded = next;
-  }
+  for (auto each = times_.rbegin(); each != times_.rend(); ++each)
+    next = each->decoded = std::min({each->decoded - lead, each->shown, next - 1});
   // The media begins with the first one.
   for (Times& each : times_) {
     each.decoded -= next;
