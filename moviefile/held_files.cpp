@@ -70,6 +70,11 @@ bool hasLostClip(ComponentInstance media, std::int16_t index) {
   MediaGetPrivateInfo(media, mediaDataIsCutShort, index, &isCutShort);
   return isCutShort || isOtherData(media, index);
 }
+bool hasClip(ComponentInstance media, std::int16_t index) {
+  ComponentInstance data = nullptr;
+  return MediaGetDataHandler(media, index, &data) == noErr && !bytesIn(marksOf(media, index)).empty() &&
+         !hasLostClip(media, index);
+}
 bool haveSameClip(ComponentInstance a, std::int16_t index, ComponentInstance b, std::int16_t there) {
   if (!hasLostClip(a, index) && !hasLostClip(b, there)) return true;
   const OwnedHandle marks = marksOf(a, index), others = marksOf(b, there);

@@ -10,7 +10,10 @@ static void makeThumbnails(const std::string& path, const std::string& folder) {
     const easy::Canvas canvas(160, 90);
     easy::goTo(movie, easy::secondsOf(movie) * i / pictures);
     easy::draw(movie, canvas);
-    easy::savePNG(canvas, folder + "/" + std::to_string(i) + ".png");
+    const std::string file = folder + "/" + std::to_string(i) + ".png";
+    std::error_code ignored;
+    std::filesystem::remove(file, ignored);  // a folder can come with links of these names to any picture
+    easy::savePNG(canvas, file);
   }
 }
 

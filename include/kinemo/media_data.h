@@ -33,9 +33,9 @@ OSErr SetMediaDefaultDataRefIndex(Media media, std::int16_t index);
 // --- Adding data: only in between does the media take samples with their data, which goes to its data
 // reference. noMovieFound, from BeginMediaEdits or from the call that adds the first sample, where that would be written
 // into a file of another format: the WAVE file that the movie was made of, or data that a program has begun with bytes
-// of its own, which it can only refer to (AddMediaSampleReference). The same for what only a stored film has named, when
-// that is another film, or an empty file, unless a program had named that one when it saved the film: whoever made the film
-// could mean any file of the user. What comes from another movie that is open keeps its data reference, also in a new movie
+// of its own, which it can only refer to (AddMediaSampleReference). The same for what only a stored film has named, when that
+// is another film, or a file from which it plays nothing, unless a program had named that when it saved the film: whoever made
+// the film could mean any file of the user. What comes from another open movie keeps its data reference, also in a new movie
 // (InsertMovieSegment): samples that are added to such a media would go into that other movie's file. Put yours into a
 // track of their own (NewTrackMedia), or let SetMediaDefaultDataRefIndex choose another data reference.
 // While samples come into a film's own file, the disk keeps room for the film behind them: what was recorded until

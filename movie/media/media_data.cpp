@@ -52,7 +52,7 @@ OSErr GetMediaDataRef_priv(Media media, std::int16_t index, Handle* dataRef, OST
   if (error == noErr && dataRef && found == 'hndl' &&
       MediaGetDataHandler((*media)->handler, index, &data) == noErr)
     KMSetComponentProperty(data, 'dhlr', dataHandlerStays, sizeof isTrue, &isTrue);
-  if (error == noErr && dataRef) noteWhoNamed(media, index, *dataRef, found);
+  if (error == noErr && dataRef) noteWhoNamed(media, index);
   return error;
 }
 
@@ -135,7 +135,9 @@ OSErr EndMediaEdits_priv(Media media) {
 
 ComponentInstance GetMediaDataHandler_priv(Media media, std::int16_t index) {
   ComponentInstance handler = nullptr;
-  return askHandler(media, MediaGetDataHandler, index, &handler) == noErr ? handler : nullptr;
+  if (askHandler(media, MediaGetDataHandler, index, &handler) != noErr) return nullptr;
+  noteWhoNamed(media, index);
+  return handler;
 }
 
 OSErr SetMediaDataHandler_priv(Media media, std::int16_t index, Component component) {

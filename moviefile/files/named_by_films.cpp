@@ -1,6 +1,8 @@
 #include "moviefile/files/named_by_films.h"
 
+#include <filesystem>
 #include <string>
+#include <system_error>
 #include <unordered_map>
 #include <utility>
 
@@ -18,6 +20,7 @@
 #include "kinemo/media_data.h"
 #include "kinemo/own_plug_ins/named_files.h"
 #include "movie/records.h"
+#include "moviefile/held_files.h"
 
 namespace {
 
@@ -72,15 +75,26 @@ std::string placeOf(Handle dataRef, OSType type) {
   OwnedHandle path;
   const OSErr error = KMGetDataReferenceFullPath_priv(dataRef, type, posixPathStyle, path.out());
   steps.forget();
-  return std::string(bytesIn(error == noErr ? Handle{path} : dataRef));
+  if (error != noErr) return std::string(bytesIn(dataRef));
+  std::error_code unknown;
+  const std::filesystem::path place = std::filesystem::weakly_canonical(bytesIn(path), unknown);
+  return unknown ? std::string(bytesIn(path)) : place.string();
 }
 
 }  // namespace
 
-void noteWhoNamed(Media media, std::int16_t index, Handle dataRef, OSType type) {
+void noteWhoNamed(Media media, std::int16_t index) {
   FileNaming naming;
-  MediaGetPrivateInfo((*media)->handler, mediaFileNaming, index, &naming);
-  if (naming.isByFilm) withoutExceptions([&] { namedFiles().add(placeOf(dataRef, type), naming); });
+  OwnedHandle dataRef;
+  OSType type = 0;
+  const ComponentInstance handler = (*media)->handler;
+  MediaGetPrivateInfo(handler, mediaFileNaming, index, &naming);
+  if (!naming.isByFilm || MediaGetDataRefBlob(handler, index, dataRef.out(), &type, nullptr) != noErr) return;
+  withoutExceptions([&] {
+    std::string place = placeOf(dataRef, type);
+    if (hasClip(handler, index)) naming.newFile = fileAt(place);
+    namedFiles().add(std::move(place), naming);
+  });
 }
 
 void nameByProgram(ComponentInstance media, std::int16_t index) {

@@ -5,7 +5,7 @@
 #include "host/components.h"
 #include "kinemo/types.h"
 
-// A program gets this data reference of the media.
-void noteWhoNamed(Media media, std::int16_t index, Handle dataRef, OSType type);
+// A program gets this data reference of the media, or the data handler, which tells it too.
+void noteWhoNamed(Media media, std::int16_t index);
 // A program has given the media this one.
 void nameByProgram(ComponentInstance media, std::int16_t index);

@@ -47,14 +47,12 @@ OSErr checkIsForMedia(Media media, std::int16_t dataRefIndex, ComponentInstance 
   FSRef file;
   const Movie movie = (*(*media)->track)->movie;
   if (!naming.isByFilm || !findFileOf(dataHandler, &file) || isKnownFile(movie, file)) return noErr;
-  if (hasLostClip((*media)->handler, dataRefIndex)) return noMovieFound;
   HandlerStorage storage(dataHandler);
   FileLayout layout;
   if (const OSErr error = readLayout(storage, &layout))
     return isShortage(error) ? error : OSErr{noMovieFound};
-  const bool isForOthers =
-      layout.atoms.empty() ? !isNewDataFile(naming.newFile, file, movie) : !layout.movies().empty();
-  return isForOthers ? noMovieFound : OSErr{noErr};
+  const bool isKnown = hasClip((*media)->handler, dataRefIndex) || isNewDataFile(naming.newFile, file, movie);
+  return isKnown && layout.movies().empty() ? OSErr{noErr} : OSErr{noMovieFound};
 }
 
 OSErr checkRoomForMovie(Handle dataRef, OSType type, bool isWithMovie) {

@@ -159,6 +159,14 @@ const struct {
        addTrack(own, aliasOf(std::string(bytesIn(path))));
        return own;
      }},
+    {"its place as its data handler tells it",
+     [](Movie film, Movie own) {
+       DataRef named{{}, 'alis'};
+       const ComponentInstance data = GetMediaDataHandler(GetTrackMedia(GetMovieIndTrack(film, 1)), 1);
+       EXPECT_EQ(DataHGetDataRefAsType(data, named.type, named.handle.out()), noErr);
+       addTrack(own, named);
+       return own;
+     }},
     {"its place for all new tracks",
      [](Movie film, Movie own) {
        const DataRef named = namedBy(film);
@@ -198,6 +206,7 @@ TEST_F(WhatFilmsWrite, IsInNoFileThatOnlyTheFilmNames) {
       {"picture", bigEndian({12, 'jP  ', 0x0D0A870A})},
       {"font", std::string("\0\1\0\0\0\x0F\0\x80", 8) + std::string(70000, 'f')},
       {"other.mov", contentsOf(home / "other.mov")},
+      {"recording", atom('mdat', "samples")},
   };
   write(home / "shortcut.mov",
         atom('moov', atom('mdra', atom('dref', bigEndian({'url '}) + "film.mov" + '\0'))));
@@ -298,7 +307,11 @@ TEST_F(WhatFilmsWrite, IsInTheDataFilesOfItsOwnProgram) {
         }
         DisposeMovie(movie);
       }
+      const Movie movie = open(film);
+      EXPECT_EQ(add(addTrack(movie, namedBy(movie)), "another take"), noErr) << isNew;
+      DisposeMovie(movie);
       EXPECT_NE(contentsOf(data).find("attack"), std::string::npos);
+      EXPECT_NE(contentsOf(data).find("another take"), std::string::npos);
     }
   }
 }
