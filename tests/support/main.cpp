@@ -1,12 +1,15 @@
 // Runs the tests of one folder. Every process gets a host folder, a home, a working folder and one for temporary
 // files of its own, so that tests neither see each other nor touch the user's files.
 #include <gtest/gtest.h>
+#include <mntent.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <new>
+#include <string_view>
 #include <system_error>
 #include <vector>
 
@@ -51,6 +54,11 @@ void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
 void operator delete(void* block) noexcept { std::free(block); }
 void operator delete(void* block, std::size_t) noexcept { std::free(block); }
 void operator delete(void* block, const std::nothrow_t&) noexcept { std::free(block); }
+
+// Lost clips are looked for on all disks of the machine, where people and other tests have clips of the same names.
+FILE* setmntent(const char* table, const char* mode) noexcept {
+  return std::fopen(std::string_view(table) == "/proc/self/mounts" ? "/dev/null" : table, mode);
+}
 
 const fs::path& scratchFolder() { return scratchPath; }
 
