@@ -80,7 +80,7 @@ OSErr FSGetCatalogInfo(const FSRef* item, std::uint32_t which, FSCatalogInfo* in
     if (info) fillInfo(path, volume, status, which, info);
     if (spec) describePath(path, volume, spec);
     const bool isRoot = path == volume.root;
-    if (name) unicodeName(isRoot ? volume.name : lastPart(path), numberOfPath(path), name);
+    if (name) unicodeName(isRoot ? volume.name : lastPart(path), path, name);
     if (parent) *parent = isRoot ? FSRef{} : itemAt(folderOfPath(path));
     return noErr;
   });

@@ -63,13 +63,13 @@ ContentsLock::~ContentsLock() {
 }
 
 void ContentsLock::takeForReading(const FSRef& file) {
-  file_ = openFile(itemPath(file), O_RDONLY).release();
+  file_ = openFile(itemPath(file).c_str(), O_RDONLY).release();
   constexpr int longest = 2'000;
   waitFor(longest, [this] { return file_ < 0 || take(file_, F_RDLCK); });
 }
 
 bool ContentsLock::takeForWriting(const FSRef& file) {
-  file_ = openFile(itemPath(file), O_RDWR).release();
+  file_ = openFile(itemPath(file).c_str(), O_RDWR).release();
   return file_ < 0 || take(file_, F_WRLCK);
 }
 

@@ -33,4 +33,4 @@ class Descriptor {
 // Opens what is a file, if only at the end of a link, and nothing else: whoever names the path may be a
 // stranger. Opening a pipe ends the program that waits there, and opening a device can do something. `errno`
 // is EINVAL for these, and for folders.
-Descriptor openFile(const std::string& path, int flags, unsigned permissions = 0666);
+Descriptor openFile(const char* path, int flags, unsigned permissions = 0666);

@@ -6,18 +6,18 @@
 #include "host/files/items.h"
 #include "host/files/open_references.h"
 
-static bool readIdentity(const std::string& path, int flags, struct statx* status) {
+static bool readIdentity(const char* path, int flags, struct statx* status) {
   constexpr unsigned fields = STATX_INO | STATX_BTIME | STATX_MTIME;
-  return statx(AT_FDCWD, path.c_str(), flags, fields, status) == 0;
+  return statx(AT_FDCWD, path, flags, fields, status) == 0;
 }
 
 FileIdentity identityOf(const std::string& path) {
   struct statx status;
-  return readIdentity(path, AT_SYMLINK_NOFOLLOW, &status) ? identityFrom(status) : FileIdentity{};
+  return readIdentity(path.c_str(), AT_SYMLINK_NOFOLLOW, &status) ? identityFrom(status) : FileIdentity{};
 }
 FileIdentity identityBehind(const std::string& path) {
   struct statx status;
-  return readIdentity(path, 0, &status) ? identityFrom(status) : FileIdentity{};
+  return readIdentity(path.c_str(), 0, &status) ? identityFrom(status) : FileIdentity{};
 }
 
 FileIdentity identityFrom(const struct statx& status) {
@@ -27,13 +27,13 @@ FileIdentity identityFrom(const struct statx& status) {
 
 bool leadsTo(const std::string& path, const FileIdentity& file) {
   struct statx status;
-  if (!readIdentity(path, 0, &status)) return false;
+  if (!readIdentity(path.c_str(), 0, &status)) return false;
   return status.stx_mask & STATX_BTIME ? identityFrom(status) == file : status.stx_ino == file.number;
 }
 
 FileIdentity identityOf(const FSRef& file) {
   struct statx status;
-  if (!readIdentity(itemPath(file), AT_SYMLINK_NOFOLLOW, &status)) return {};
+  if (!readIdentity(itemPath(file).c_str(), AT_SYMLINK_NOFOLLOW, &status)) return {};
   return status.stx_mask & STATX_BTIME ? identityFrom(status) : FileIdentity{status.stx_ino};
 }
 

@@ -11,7 +11,7 @@
 bool isFlushed(int result) { return result == 0 || errno == EINVAL || errno == EOPNOTSUPP; }
 
 OSErr flushFile(const std::string& path) {
-  const Descriptor file = openFile(path, O_RDONLY);
+  const Descriptor file = openFile(path.c_str(), O_RDONLY);
   return file && isFlushed(fsync(*file)) ? noErr : errorFromErrno(errno);
 }
 

@@ -1,4 +1,4 @@
-// Open data forks.
+// The calls for data forks.
 #include <fcntl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -6,256 +6,42 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
 #include <list>
-#include <map>
+#include <memory>
 #include <utility>
 
 #include "host/disk_size.h"
 #include "host/file_identity.h"
 #include "host/file_moves.h"
 #include "host/files.h"
-#include "host/files/descriptor.h"
-#include "host/files/flushing.h"
+#include "host/files/data_fork.h"
 #include "host/files/items.h"
-#include "host/files/open_references.h"
 #include "host/files/specs.h"
 #include "host/files/volumes.h"
-#include "host/files/written_ranges.h"
-#include "host/lasting.h"
 #include "host/lost_files.h"
-#include "host/mutex.h"
 
 namespace {
-
-// Differs whenever the file was written. The clock of a disk may stand still for some milliseconds, so the size counts too.
-std::uint64_t stampOf(const struct stat& file) {
-  constexpr std::uint64_t nanoseconds = 1'000'000'000;
-  const std::uint64_t written = static_cast<std::uint64_t>(file.st_mtim.tv_sec) * nanoseconds +
-                                static_cast<std::uint64_t>(file.st_mtim.tv_nsec);
-  return written + static_cast<std::uint64_t>(file.st_size) * nanoseconds * 1'000;
-}
-
-// What disks have refused, by file. The system tells of it once: who opens the file next finds all there, until the power
-// goes.
-class LostWrites {
- public:
-  using Number = std::pair<dev_t, ino_t>;
-  void keep(const Number& file, const WrittenRanges& ranges) {
-    const Lock lock(mutex_);
-    files_[file] = ranges;
-  }
-  WrittenRanges take(const Number& file) {
-    const Lock lock(mutex_);
-    const auto found = files_.find(file);
-    return found == files_.end() ? WrittenRanges{} : files_.extract(found).mapped();
-  }
-
- private:
-  Mutex mutex_;
-  std::map<Number, WrittenRanges> files_ GUARDED_BY(mutex_);
-};
-LostWrites& lostWrites() {
-  static Lasting<LostWrites> writes;
-  return *writes;
-}
-
-// Whether a file is the open one whose disk was pulled and put back, as far as sizes and dates tell. The disk may have an
-// earlier date: it gets that last. Some disks number their files anew each time, and know when they were made. Where they
-// don't know it, other disks have files of the same numbers: there the date must be the very same.
-bool isBack(int open, int there) {
-  struct statx was, now;
-  constexpr unsigned fields = STATX_BASIC_STATS | STATX_BTIME;
-  if (statx(open, "", AT_EMPTY_PATH, fields, &was) != 0 || statx(there, "", AT_EMPTY_PATH, fields, &now) != 0)
-    return false;
-  const auto dateOf = [](const struct statx_timestamp& date) { return std::pair(date.tv_sec, date.tv_nsec); };
-  const bool isOnSameDisk = was.stx_dev_major == now.stx_dev_major && was.stx_dev_minor == now.stx_dev_minor;
-  const bool isSame =
-      was.stx_mask & now.stx_mask & STATX_BTIME
-          ? dateOf(was.stx_btime) == dateOf(now.stx_btime) && dateOf(now.stx_mtime) <= dateOf(was.stx_mtime)
-          : was.stx_ino == now.stx_ino && dateOf(now.stx_mtime) == dateOf(was.stx_mtime);
-  return !isOnSameDisk && isSame && was.stx_size == now.stx_size;
-}
-
-class DataFork : public OpenFile {
- public:
-  DataFork(const FSRef& item, Descriptor file, const struct stat& status, bool writable, WritingRight right)
-      : OpenFile(item, writable, false),
-        file(std::move(file)),
-        device_(status.st_dev),
-        number_(status.st_ino),
-        opened_(stampOf(status)),
-        right_(std::move(right)) {
-    written_.add(0, status.st_size);
-    if (writable) lost_ = lostWrites().take({device_, number_});
-    if (!lost_.isEmpty()) ++ownChanges_;
-  }
-  ~DataFork() override {
-    withoutExceptions([this] {
-      const Lock oneByOne(flushing_);
-      if (!lost_.isEmpty()) lostWrites().keep({device_, number_}, lost_);
-    });
-  }
-  DataFork(const DataFork&) = delete;
-  DataFork& operator=(const DataFork&) = delete;
-
-  // Who may write is the only one, and need not wait again for what the disk has. The first time always
-  // counts: whoever wrote before may not have waited. A reader knows by the file's date whether others have written since.
-  // Disks take some milliseconds to say that they have it already, and a project can have hundreds of clips.
-  OSErr flush() override {
-    if (!writable) {
-      const std::uint64_t now = change();
-      if (readersFlush_.load() == now) return noErr;
-      if (isFlushed(fdatasync(*file))) {
-        readersFlush_ = now;
-        return noErr;
-      }
-      // A disk that can only be read, such as a CD, has nothing to flush and says so. Neither has one that
-      // was taken out.
-      const int error = errno;
-      const bool hasNothing = error == EROFS || findAgain() || (path().empty() && !wasDeleted());
-      return hasNothing ? OSErr{noErr} : errorFromErrno(error);
-    }
-    const Lock oneByOne(flushing_);
-    WrittenRanges ranges;
-    std::uint64_t ownChanges;
-    bool lacksOwn;
-    {
-      const Lock lock(mutex);
-      if (std::exchange(wasAway_, false)) lost_ = {};
-      if (!std::exchange(isChanged_, false)) return noErr;
-      ranges = std::exchange(written_, {});
-      ownChanges = ownChanges_;
-      lacksOwn = hasOwnChanges();
-    }
-    OSErr error = writeAgain(lost_);
-    if (!error && !isFlushed(fdatasync(*file))) {
-      if (!lacksOwn && findAgain()) return noErr;
-      lost_.add(ranges);
-      error = writeAgain(lost_);
-      if (!error && !isFlushed(fdatasync(*file))) error = errorFromErrno(errno);
-    }
-    const Lock lock(mutex);
-    if (!error) {
-      lost_ = {};
-      flushedChanges_ = ownChanges;
-      return noErr;
-    }
-    isChanged_ = true;
-    written_.add(ranges);
-    return error;
-  }
-  // The caller holds the lock.
-  void noteChange(off_t start, off_t end) {
-    isChanged_ = true;
-    ++ownChanges_;
-    written_.add(start, end);
-  }
-  // A disk that is pulled and put back, as a card with a loose plug, has its files again, but not for who had them open.
-  // Whoever uses the fork has the file there from now on. Not where the disk lacks what was written: the writer goes by
-  // that. The caller holds the lock.
-  bool takeFromDiskAgain() {
-    const std::string& path = itemPath(item);
-    const Descriptor found = openFile(path, writable ? O_RDWR : O_RDONLY);
-    struct stat status;
-    if (hasOwnChanges() || !found || !isBack(*file, *found) || fstat(*found, &status) != 0) return false;
-    WritingRight right;
-    if (writable && (WritingRight::take(path, false, &right) != noErr || !right.isFor(status))) return false;
-    const std::uint64_t changed = change();
-    if (dup3(*found, *file, O_CLOEXEC) < 0) return false;
-    right_ = std::move(right);
-    device_ = status.st_dev;
-    number_ = status.st_ino;
-    opened_ = stampOf(status) - changed;
-    roomStart = roomEnd = 0;
-    return wasAway_ = true;
-  }
-  bool findAgain() {
-    const Lock lock(mutex);
-    return takeFromDiskAgain();
-  }
-  std::string path() override {
-    const std::string& known = itemPath(item);
-    const std::string now = pathOfOpenFile(*file, known);
-    return now.empty() && findAgain() ? known : now;
-  }
-  bool wasDeleted() {
-    struct stat own, folder;
-    if (fstat(*file, &own) == 0 && own.st_nlink == 0) return true;
-    return path().empty() && stat(folderOfPath(itemPath(item)).c_str(), &folder) == 0 &&
-           folder.st_dev == device_;
-  }
-  bool is(dev_t disk, ino_t number) override {
-    return (disk == device_ || findAgain()) && disk == device_ && number == number_;
-  }
-  std::uint64_t change() const {
-    struct stat now;
-    return fstat(*file, &now) == 0 ? stampOf(now) - opened_ : 0;
-  }
-
-  const Descriptor file;
-  Mutex mutex;  // one reader or writer at a time, so that the mark is where the last one left it
-  std::int64_t mark = 0;
-  std::int64_t roomStart = 0, roomEnd = 0;  // what the disk keeps for the fork
-
- private:
-  // Whether the disk may lack what was written here.
-  bool hasOwnChanges() const { return ownChanges_ != flushedChanges_; }
-  // The system tells of a disk that refused something once, and then takes the file for written.
-  OSErr writeAgain(const WrittenRanges& ranges) {
-    OSErr error = noErr;
-    ranges.forEach([&](off_t start, off_t end) {
-      char part[0x4000];
-      while (!error && start < end) {
-        const Lock lock(mutex);
-        const auto room = static_cast<std::size_t>(std::min<off_t>(end - start, sizeof part));
-        const ssize_t count = pread(*file, part, room, start);
-        if (count == 0) return;  // it was cut meanwhile
-        const bool isWritten =
-            count > 0 && pwrite(*file, part, static_cast<std::size_t>(count), start) == count;
-        if (isWritten) {
-          start += count;
-        } else if (errno != EINTR) {
-          error = count > 0 ? OSErr{dskFulErr} : errorFromErrno(errno);
-        }
-      }
-    });
-    return error;
-  }
-
-  std::atomic<dev_t> device_;
-  std::atomic<ino_t> number_;
-  std::atomic<std::uint64_t> opened_;
-  std::atomic<std::uint64_t> readersFlush_ = UINT64_MAX;  // the change that the disk had then
-  WritingRight right_;
-  Mutex flushing_;
-  WrittenRanges written_;  // since the last flush; at first all, which others may have written
-  bool isChanged_ = true;
-  std::uint64_t ownChanges_ = 0, flushedChanges_ = 0;
-  bool wasAway_ = false;                      // since the last flush
-  WrittenRanges lost_ GUARDED_BY(flushing_);  // since the disk refused to flush
-};
 
 std::shared_ptr<DataFork> findFork(std::int16_t reference) {
   return std::dynamic_pointer_cast<DataFork>(findOpenFile(reference));
 }
 
 OSErr openData(const FSRef& item, bool writable, std::int16_t* reference) {
-  const std::string& path = itemPath(item);
+  const std::string path = itemPath(item);
   if (path.empty()) return paramErr;
   Descriptor file;
   struct stat status;
   WritingRight right;
   do {
-    file = openFile(path, writable ? O_RDWR : O_RDONLY);
+    file = openFile(path.c_str(), writable ? O_RDWR : O_RDONLY);
     if (!file || fstat(*file, &status) != 0) return errorFromErrno(errno);
     if (!writable) break;
     right = WritingRight();
     if (const OSErr error = WritingRight::take(path, false, &right)) return error;
   } while (!right.isFor(status));
   *reference =
-      addOpenFile(std::make_shared<DataFork>(item, std::move(file), status, writable, std::move(right)));
+      addOpenFile(std::make_shared<DataFork>(path, std::move(file), status, writable, std::move(right)));
   return *reference ? noErr : memFullErr;
 }
 
@@ -273,8 +59,9 @@ std::int64_t longestFile() {
   return isLimited ? static_cast<std::int64_t>(limit.rlim_cur) : INT64_MAX;
 }
 
-// The place in the file that a mode and an offset name. The caller holds the fork's lock.
-OSErr placeIn(const DataFork& fork, std::uint16_t mode, std::int64_t offset, std::int64_t* place) {
+// The place in the file that a mode and an offset name.
+OSErr placeIn(const DataFork& fork, std::uint16_t mode, std::int64_t offset, std::int64_t* place)
+    REQUIRES(fork.mutex) {
   std::int64_t origin = 0;
   switch (mode & 3) {
     case atMark:
@@ -460,7 +247,7 @@ OSErr FlushVol(ConstStr255Param, std::int16_t volume) {
   return withoutExceptions([&] {
     OSErr result = noErr;
     for (const auto& file : allOpenFiles()) {
-      if (!file->writable || (volume && volumeOfPath(itemPath(file->item)).reference != volume)) continue;
+      if (!file->writable || (volume && volumeOfPath(file->openedAt).reference != volume)) continue;
       if (const OSErr error = file->flush()) result = error;
     }
     return result;
@@ -514,5 +301,6 @@ std::uint64_t ChangeOfOpenFile(std::int16_t reference) {
 }
 
 bool IsForkOpenForWriting(const FSRef* item, bool resourceFork) {
-  return withoutExceptions([&] { return item && WritingRight::isTaken(itemPath(*item), resourceFork); });
+  return withoutExceptions(
+      [&] { return item && WritingRight::isTaken(itemPath(*item).c_str(), resourceFork); });
 }

@@ -3,8 +3,10 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <bit>
 #include <cerrno>
 #include <climits>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <memory>
@@ -18,6 +20,13 @@
 namespace {
 
 constexpr std::int32_t firstNumber = 16;
+
+// What an FSRef holds. A number is kept for good, and programs that run for years make ever new files: so only a folder
+// has one, or an item whose name is too long.
+struct Place {
+  std::int32_t number;
+  char name[sizeof(FSRef) - sizeof(std::int32_t)];
+};
 
 struct ItemTable {
   Mutex mutex;
@@ -99,17 +108,21 @@ std::string pathOfOpenFile(int file, const std::string& known) {
   return !now.empty() && isFileAt(file, now) ? now : std::string();
 }
 
-const std::string& itemPath(const FSRef& item) {
-  std::int32_t number;
-  std::memcpy(&number, item.hidden, sizeof number);
-  return pathOfNumber(number);
+ItemPath::ItemPath(const FSRef& item) {
+  const Place place = std::bit_cast<Place>(item);
+  const std::string& path = pathOfNumber(place.number);
+  const auto length = path.empty() ? 0 : static_cast<int>(strnlen(place.name, sizeof place.name));
+  std::snprintf(text_, sizeof text_, "%s%s%.*s", path.c_str(), length == 0 || path == "/" ? "" : "/", length,
+                place.name);
 }
 
 FSRef itemAt(const std::string& canonical) {
-  FSRef item{};
-  const std::int32_t number = numberOfPath(canonical);
-  std::memcpy(item.hidden, &number, sizeof number);
-  return item;
+  Place place{};
+  const std::string name = lastPart(canonical);
+  const bool fits = name.size() <= sizeof place.name;
+  if (fits) name.copy(place.name, sizeof place.name);
+  place.number = numberOfPath(fits ? folderOfPath(canonical) : canonical);
+  return std::bit_cast<FSRef>(place);
 }
 
 OSErr canonicalPath(const std::string& path, std::string* canonical) {

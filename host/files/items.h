@@ -1,13 +1,25 @@
-// The table of items: every path that was named has a number, which an FSRef holds. A folder's number is the
-// one that an FSSpec uses. Paths are those of Linux, without links on the way to the item.
+// An FSRef holds the number of a folder and the name of an item in it. Numbers are given for good, and an FSSpec uses
+// the same ones. Paths are those of Linux, without links on the way to the item.
 #pragma once
 
+#include <climits>
 #include <string>
 
 #include "host/files.h"
 
-// The path behind a reference; empty when it names nothing. The item need not exist any more.
-const std::string& itemPath(const FSRef& item);
+// The path behind a reference; empty when it names nothing. The item need not exist any more. It takes no memory: who
+// asks whether two files are the same one must not read "no" for want of that.
+class ItemPath {
+ public:
+  explicit ItemPath(const FSRef& item);
+  const char* c_str() const { return text_; }
+  bool empty() const { return !*text_; }
+  operator std::string() const { return text_; }
+
+ private:
+  char text_[PATH_MAX + NAME_MAX];
+};
+inline ItemPath itemPath(const FSRef& item) { return ItemPath(item); }
 
 // The reference of a canonical path. The item need not exist.
 FSRef itemAt(const std::string& canonical);

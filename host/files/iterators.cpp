@@ -19,7 +19,7 @@ OSErr FSOpenIterator(const FSRef* folder, std::uint32_t, FSIterator* iterator) {
   if (!folder || !iterator) return paramErr;
   *iterator = nullptr;
   return withoutExceptions([&]() -> OSErr {
-    const std::string& path = itemPath(*folder);
+    const std::string path = itemPath(*folder);
     if (path.empty()) return paramErr;
     FolderNames names(path);
     if (!names.isOpen()) return errorFromErrno(errno);

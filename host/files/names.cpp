@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "host/files/items.h"
 #include "host/pascal_text.h"
 #include "host/text.h"
 #include "host/text/encodings.h"
@@ -83,21 +84,21 @@ OSErr checkLinuxName(const std::string& name) {
 
 }  // namespace
 
-void unicodeName(std::string_view name, std::int32_t number, HFSUniStr255* out) {
+void unicodeName(std::string_view name, const std::string& path, HFSUniStr255* out) {
   bool complete;
   std::u16string units = decode(encodingUTF8, name, &complete);
   swapSeparators(&units);
-  if (!complete || units.size() > 255) units = cutName(units, number, 255);
+  if (!complete || units.size() > 255) units = cutName(units, numberOfPath(path), 255);
   out->length = static_cast<std::uint16_t>(units.size());
   std::copy(units.begin(), units.end(), out->unicode);
 }
 
-void romanName(std::string_view name, std::int32_t number, Str63 out) {
+void romanName(std::string_view name, const std::string& path, Str63 out) {
   bool readable, complete;
   std::u16string units = decode(encodingUTF8, name, &readable);
   swapSeparators(&units);
   std::string roman = encode(encodingRoman, units, &complete);
-  if (!readable || !complete || roman.size() > 63) roman = cutName(roman, number, 63);
+  if (!readable || !complete || roman.size() > 63) roman = cutName(roman, numberOfPath(path), 63);
   copyText(roman, out);
 }
 

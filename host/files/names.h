@@ -8,9 +8,9 @@
 #include "host/files.h"
 
 // The name that an item has in UTF-16 or in an FSSpec. One that has no such form, because it is too
-// long or has other characters, is cut and gets the item's number, as in "Holida#1f3.mov".
-void unicodeName(std::string_view name, std::int32_t number, HFSUniStr255* out);
-void romanName(std::string_view name, std::int32_t number, Str63 out);
+// long or has other characters, is cut and gets the number of the item's path, as in "Holida#1f3.mov".
+void unicodeName(std::string_view name, const std::string& path, HFSUniStr255* out);
+void romanName(std::string_view name, const std::string& path, Str63 out);
 
 // The number in such a cut name; 0 when it is no cut name.
 std::int32_t numberInName(std::string_view name);

@@ -164,9 +164,9 @@ OSErr FSMakeFolderRef(std::int16_t volume, std::int32_t folder, FSRef* item) {
 OSErr FSCompareFSRefs(const FSRef* a, const FSRef* b) {
   return withoutExceptions([&]() -> OSErr {
     if (!a || !b) return paramErr;
-    const std::string &pathA = itemPath(*a), &pathB = itemPath(*b);
+    const ItemPath pathA(*a), pathB(*b);
     if (pathA.empty() || pathB.empty()) return paramErr;
-    if (pathA == pathB) return noErr;
+    if (std::strcmp(pathA.c_str(), pathB.c_str()) == 0) return noErr;
     struct stat statusA, statusB;
     if (stat(pathA.c_str(), &statusA) != 0 || stat(pathB.c_str(), &statusB) != 0)
       return errorFromErrno(errno);

@@ -88,7 +88,7 @@ WritingRight::~WritingRight() {
 }
 
 OSErr WritingRight::take(const std::string& path, bool resourceFork, WritingRight* right) {
-  Descriptor file = openFile(path, O_RDWR);
+  Descriptor file = openFile(path.c_str(), O_RDWR);
   if (!file) return errorFromErrno(errno);
   struct flock lock = rightOf(resourceFork);
   // A file system without locks leaves the user as the only guard.
@@ -102,7 +102,7 @@ bool WritingRight::isFor(const struct stat& file) const {
   return fstat(*file_, &own) == 0 && own.st_dev == file.st_dev && own.st_ino == file.st_ino;
 }
 
-bool WritingRight::isTaken(const std::string& path, bool resourceFork) {
+bool WritingRight::isTaken(const char* path, bool resourceFork) {
   const Descriptor file = openFile(path, O_RDONLY);
   struct flock lock = rightOf(resourceFork);
   return file && fcntl(*file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;

@@ -15,8 +15,8 @@
 // that uses it for as long as it does.
 class OpenFile {
  public:
-  OpenFile(const FSRef& item, bool writable, bool resourceFork)
-      : item(item), writable(writable), resourceFork(resourceFork) {}
+  OpenFile(const std::string& path, bool writable, bool resourceFork)
+      : openedAt(path), writable(writable), resourceFork(resourceFork) {}
   virtual ~OpenFile() = default;
   OpenFile(const OpenFile&) = delete;
   OpenFile& operator=(const OpenFile&) = delete;
@@ -25,11 +25,11 @@ class OpenFile {
   [[nodiscard]] virtual OSErr flush() { return noErr; }
 
   // Where the file lies now; empty when it has no name any more.
-  virtual std::string path() { return itemPath(item); }
+  virtual std::string path() { return openedAt; }
   // Whether it is the file with this number on its disk.
   virtual bool is(dev_t disk, ino_t number) = 0;
 
-  const FSRef item;  // as it was opened
+  const std::string openedAt;
   const bool writable;
   const bool resourceFork;
 };
@@ -69,7 +69,7 @@ class WritingRight {
   bool isFor(const struct stat& file) const;
 
   // Whether anybody has it.
-  static bool isTaken(const std::string& path, bool resourceFork);
+  static bool isTaken(const char* path, bool resourceFork);
 
  private:
   Descriptor file_;

@@ -10,7 +10,7 @@ namespace {
 std::string_view textOf(const unsigned char* text) { return charactersOf(text); }
 
 std::string_view romanNameOf(const Volume& volume, Str63 text) {
-  romanName(volume.name, numberOfPath(volume.root), text);
+  romanName(volume.name, volume.root, text);
   return textOf(text);
 }
 
@@ -18,7 +18,7 @@ std::string_view romanNameOf(const Volume& volume, Str63 text) {
 template <typename SameName>
 bool findByNumber(const std::string& folder, std::int32_t number, SameName sameName, std::string* path) {
   const std::string known = number ? pathOfNumber(number) : std::string();
-  if (known.empty() || folderOfPath(known) != folder || !sameName(lastPart(known))) return false;
+  if (known.empty() || folderOfPath(known) != folder || !sameName(known)) return false;
   *path = known;
   return true;
 }
@@ -38,7 +38,7 @@ void describePath(const std::string& canonical, const Volume& volume, FSSpec* sp
   }
   const std::string folder = folderOfPath(canonical);
   spec->folder = folder == volume.root ? rootFolder : numberOfPath(folder);
-  romanName(lastPart(canonical), numberOfPath(canonical), spec->name);
+  romanName(lastPart(canonical), canonical, spec->name);
 }
 
 OSErr pathOfVolume(std::string_view name, std::string* path) {
@@ -82,7 +82,7 @@ OSErr pathInFolder(const std::string& folder, std::string_view name, std::string
   const std::int32_t number = numberInName(name);
   const auto sameName = [&](const std::string& candidate) {
     Str63 text;
-    romanName(candidate, number, text);
+    romanName(lastPart(candidate), candidate, text);
     return textOf(text) == name;
   };
   if (findByNumber(folder, number, sameName, path)) return noErr;
@@ -99,12 +99,12 @@ OSErr pathInFolder(const FSRef& folder, std::size_t length, const UniChar* name,
   const std::int32_t number = numberInName(last);
   const auto sameName = [&](const std::string& candidate) {
     HFSUniStr255 text;
-    unicodeName(candidate, number, &text);
+    unicodeName(lastPart(candidate), candidate, &text);
     if (std::u16string_view(text.unicode, text.length) == std::u16string_view(name, length)) return true;
     // It may have come out of an FSSpec, where other names are cut.
     Str63 roman;
     std::string fromSpec;
-    romanName(candidate, number, roman);
+    romanName(lastPart(candidate), candidate, roman);
     return linuxName(textOf(roman), &fromSpec) == noErr && fromSpec == last;
   };
   if (findByNumber(parent, number, sameName, path)) return noErr;
@@ -116,10 +116,10 @@ std::optional<std::u16string> nameBeforeCut(std::string_view name) {
   const std::string known = number ? pathOfNumber(number) : std::string();
   if (known.empty()) return {};
   Str63 cut;
-  romanName(lastPart(known), number, cut);
+  romanName(lastPart(known), known, cut);
   if (textOf(cut) != name) return {};
   HFSUniStr255 whole;
-  unicodeName(lastPart(known), number, &whole);
+  unicodeName(lastPart(known), known, &whole);
   return std::u16string(whole.unicode, whole.length);
 }
 std::u16string textForUsers(std::string_view roman) { return nameBeforeCut(roman).value_or(unitsOf(roman)); }

@@ -191,7 +191,7 @@ OSErr FSGetVolumeInfo(std::int16_t volume, std::int32_t index, VolumeInfo* info,
             static_cast<std::uint64_t>(room.f_bavail) * static_cast<std::uint64_t>(room.f_bsize);
         *info = {known.reference, 0, freeBytes, !isNetwork(room.f_type)};
       }
-      if (name) unicodeName(known.name, numberOfPath(known.root), name);
+      if (name) unicodeName(known.name, known.root, name);
       return noErr;
     }
     return fnfErr;

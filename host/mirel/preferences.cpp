@@ -57,7 +57,7 @@ MRTypeRef MRCopyPreference(MRStringRef key, MRStringRef application) {
     const std::optional<std::string> file = utf8Of(name);
     if (!file || FSFindFolder(userDomain, 'pref', false, &folder) != noErr) return nullptr;
     const Owned<MRDictionaryRef> settings(
-        readInfoFile(std::filesystem::path(itemPath(folder)) / exchangeColons(*file)));
+        readInfoFile(std::filesystem::path(itemPath(folder).c_str()) / exchangeColons(*file)));
     return MRRetain(MRDictionaryGetValue(settings, key));
   });
 }

@@ -34,7 +34,7 @@ OSErr addFork(const std::string& path, OSType creator, OSType type) {
 OSErr createFork(const std::string& path, OSType creator, OSType type) {
   const Descriptor made = makeNewFile(path);
   if (!made) {
-    const Descriptor file = openFile(path, O_WRONLY);
+    const Descriptor file = openFile(path.c_str(), O_WRONLY);
     return file ? addFork(path, creator, type) : errorFromErrno(errno);
   }
   const OSErr error = withoutExceptions([&] {

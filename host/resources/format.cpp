@@ -20,7 +20,7 @@ constexpr std::uint32_t version = 1;
 class Source {
  public:
   OSErr open(const std::string& path) {
-    file_ = openFile(path, O_RDONLY);
+    file_ = openFile(path.c_str(), O_RDONLY);
     struct stat info;
     if (!file_ && errno == EINVAL) return eofErr;  // a pipe or a folder
     if (!file_ || fstat(*file_, &info) != 0) return errorFromErrno(errno);

@@ -16,7 +16,7 @@
 
 OSErr OpenResourceFile::open(const FSRef& item, std::int8_t permission,
                              std::shared_ptr<OpenResourceFile>* file) {
-  const std::string& path = itemPath(item);
+  const std::string path = itemPath(item);
   if (access(path.c_str(), F_OK) != 0) return fnfErr;
   const std::string kept = resourceFilePath(path);
   ResourceFileHeader header;
@@ -34,7 +34,7 @@ OSErr OpenResourceFile::open(const FSRef& item, std::int8_t permission,
     if (refused != noErr && permission != openBestAllowed) return refused;
     writable = refused == noErr;
   }
-  std::shared_ptr<OpenResourceFile> opened(new OpenResourceFile(item, writable));
+  std::shared_ptr<OpenResourceFile> opened(new OpenResourceFile(path, writable));
   if (const OSErr error = readResourceFile(kept, &opened->contents_)) return error;
   opened->file_ = Descriptor(::open(path.c_str(), O_PATH | O_CLOEXEC));
   if (!opened->file_) return errorFromErrno(errno);

@@ -55,7 +55,7 @@ class OpenResourceFile final : public OpenFile {
   bool isClosed() const { return closed_; }
 
   [[nodiscard]] OSErr flush() override;
-  std::string path() override { return pathOfOpenFile(*file_, itemPath(item)); }
+  std::string path() override { return pathOfOpenFile(*file_, openedAt); }
   bool is(dev_t disk, ino_t number) override {
     struct stat own;
     return fstat(*file_, &own) == 0 && own.st_dev == disk && own.st_ino == number;
@@ -68,7 +68,7 @@ class OpenResourceFile final : public OpenFile {
   };
 
   bool isChanged(std::size_t place) const { return lent_[place].changed; }
-  OpenResourceFile(const FSRef& item, bool writable) : OpenFile(item, writable, true) {}
+  OpenResourceFile(const std::string& path, bool writable) : OpenFile(path, writable, true) {}
   [[nodiscard]] OSErr save();
   [[nodiscard]] OSErr write(const std::string& kept, ResourceFile* contents, WritingRight* right,
                             Descriptor* replaced) const;

@@ -11,7 +11,7 @@
 OSErr ResourceReader::open(const FSRef& file) {
   return withoutExceptions([&]() -> OSErr {
     file_ = nullptr;
-    const std::string& path = itemPath(file);
+    const std::string path = itemPath(file);
     auto contents = std::make_shared<ResourceFile>();
     const OSErr error = readResourceFile(resourceFilePath(path), contents.get());
     if (error == fnfErr) return access(path.c_str(), F_OK) == 0 ? eofErr : fnfErr;

@@ -189,7 +189,7 @@ bool hasData(const AliasContents& alias, const std::string& path, std::int64_t t
 bool isOf(Handle alias, const FSRef* file, bool onOtherDisk) {
   AliasContents contents;
   if (!file || readAlias(alias, &contents) != noErr) return false;
-  const std::string& path = itemPath(*file);
+  const std::string path = itemPath(*file);
   if (path.empty()) return false;
   if (!onOtherDisk) return contents.identity.number != 0 && leadsTo(path, contents.identity);
   if (contents.name != lastPart(path)) return false;
@@ -331,9 +331,9 @@ OSErr GetAliasInfo(Handle alias, std::int16_t index, Str63 text) {
     // A name that is cut has the same number in it as in an FSSpec of the recorded place.
     const std::string place = recordedPath(contents);
     if (index == 0) {
-      romanName(contents.name, numberOfPath(place), text);
+      romanName(contents.name, place, text);
     } else {
-      romanName(contents.volume, numberOfPath(volumeOfPath(place).root), text);
+      romanName(contents.volume, volumeOfPath(place).root, text);
     }
     return noErr;
   });
@@ -346,8 +346,8 @@ OSErr FSCopyAliasInfo(Handle alias, HFSUniStr255* targetName, HFSUniStr255* volu
     if (const OSErr error = readAlias(alias, &contents)) return error;
     if (!targetName && !volumeName && !path && !isLocal) return noErr;
     const std::string place = recordedPath(contents);
-    if (targetName) unicodeName(contents.name, numberOfPath(place), targetName);
-    if (volumeName) unicodeName(contents.volume, numberOfPath(volumeOfPath(place).root), volumeName);
+    if (targetName) unicodeName(contents.name, place, targetName);
+    if (volumeName) unicodeName(contents.volume, volumeOfPath(place).root, volumeName);
     if (path) *path = place;
     if (!isLocal) return noErr;
     const std::vector<Volume> volumes = allVolumes();

@@ -41,6 +41,19 @@ OSErr createFolder(const std::string& path) {
   return mkdir(path.c_str(), 0777) == 0 ? noErr : errorFromErrno(errno);
 }
 
+template <typename Create>
+OSErr createNamed(const FSRef* parent, std::size_t length, const UniChar* name, FSRef* item, Create create) {
+  return withoutExceptions([&]() -> OSErr {
+    if (!parent) return paramErr;
+    std::string path;
+    if (const OSErr error = pathInFolder(*parent, length, name, &path)) return error;
+    const FSRef made = itemAt(path);
+    const OSErr error = create(path);
+    if (!error && item) *item = made;
+    return error;
+  });
+}
+
 // Side files that other programs left when they deleted the files themselves do not count as contents.
 bool holdsOnlySideFiles(const std::string& folder) {
   FolderNames names(folder);
@@ -99,30 +112,14 @@ OSErr FSpCreate(const FSSpec* spec, OSType creator, OSType type, std::int16_t) {
 
 OSErr FSCreateFileUnicode(const FSRef* parent, std::size_t length, const UniChar* name, std::uint32_t which,
                           const FSCatalogInfo* info, FSRef* item) {
-  return withoutExceptions([&]() -> OSErr {
-    if (!parent) return paramErr;
-    std::string path;
-    OSErr error = pathInFolder(*parent, length, name, &path);
-    if (error) return error;
-    const FSRef made = itemAt(path);
-    const bool typed = info && (which & catalogFilewellInfo);
-    error = createFile(path, typed ? info->filewell.type : 0, typed ? info->filewell.creator : 0);
-    if (!error && item) *item = made;
-    return error;
+  const bool typed = info && (which & catalogFilewellInfo);
+  return createNamed(parent, length, name, item, [&](const std::string& path) {
+    return createFile(path, typed ? info->filewell.type : 0, typed ? info->filewell.creator : 0);
   });
 }
 
 OSErr FSCreateDirectoryUnicode(const FSRef* parent, std::size_t length, const UniChar* name, FSRef* item) {
-  return withoutExceptions([&]() -> OSErr {
-    if (!parent) return paramErr;
-    std::string path;
-    OSErr error = pathInFolder(*parent, length, name, &path);
-    if (error) return error;
-    const FSRef made = itemAt(path);
-    error = createFolder(path);
-    if (!error && item) *item = made;
-    return error;
-  });
+  return createNamed(parent, length, name, item, createFolder);
 }
 
 OSErr DirCreate(std::int16_t volume, std::int32_t folder, ConstStr255Param name, std::int32_t* made) {

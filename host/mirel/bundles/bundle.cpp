@@ -138,8 +138,8 @@ MRBundleRef MRBundleCreate(MRAllocatorRef allocator, MRURLRef folder) {
   return withoutExceptions([&]() -> MRBundleRef {
     FSRef item;
     std::error_code error;
-    if (!MRURLGetFSRef(folder, &item) || !fs::is_directory(itemPath(item), error)) return nullptr;
-    return createBundle(allocator, itemPath(item));
+    if (!MRURLGetFSRef(folder, &item) || !fs::is_directory(itemPath(item).c_str(), error)) return nullptr;
+    return createBundle(allocator, itemPath(item).c_str());
   });
 }
 

@@ -93,6 +93,31 @@ TEST(Forks, AreFlushedWhereNothingCanBe) {
   EXPECT_EQ(FSClose(file), noErr);
 }
 
+// A project has clips that others write, whose disk must have them before the project is saved.
+TEST(Forks, ReadersWaitForWhatOthersHaveWritten) {
+  const fs::path path = writeFile(scratchFolder() / "clip", "before");
+  const std::int16_t reader = openFile(refOf(path), openForReading);
+  failDiskAt(DiskFailure::refuses, 0);
+  const auto flushes = [&] {
+    const std::size_t before = diskOperations().size();
+    EXPECT_EQ(FSFlushFork(reader), noErr);
+    return diskOperations().size() - before;
+  };
+  EXPECT_EQ(flushes(), 1u);
+  // Cards date files to two seconds: what is written now may get the same date.
+  const auto date = fs::last_write_time(path);
+  writeFile(path, "later.");
+  fs::last_write_time(path, date);
+  EXPECT_EQ(flushes(), 1u);
+
+  fs::last_write_time(path, date - std::chrono::minutes(1));
+  EXPECT_EQ(flushes(), 1u);
+  EXPECT_EQ(flushes(), 0u);
+  writeFile(path, "latest");
+  EXPECT_EQ(flushes(), 1u);
+  EXPECT_EQ(FSCloseFork(reader), noErr);
+}
+
 TEST(Forks, OneWriterAtATimeInAllProcesses) {
   const FSRef item = refOf(writeFile(scratchFolder() / "data"));
   const auto openForWriter = [&] {

@@ -57,6 +57,21 @@ TEST(Naming, EveryWayToAnItemLeadsToTheSameOne) {
   }
 }
 
+// What has a number keeps it, and with it memory, until the program ends. Some make ever new films for years.
+TEST(Naming, FilesNeedNoNumbers) {
+  const auto called = [](std::size_t length) {
+    return writeFile(scratchFolder() / "a" / std::string(length, 'x'));
+  };
+  const std::int32_t before = specOf(called(1)).folder;
+  for (const std::size_t length : {1, 63, 76}) EXPECT_EQ(pathOf(refOf(called(length))), called(length));
+  for (const std::size_t length : {1, 63}) EXPECT_EQ(pathOf(specOf(called(length))), called(length));
+  EXPECT_EQ(specOf(writeFile(scratchFolder() / "b" / "film.mov")).folder, before + 1);
+  for (const std::size_t length : {77, 255}) {
+    EXPECT_EQ(pathOf(refOf(called(length))), called(length));
+    EXPECT_EQ(pathOf(specOf(called(length))), called(length));
+  }
+}
+
 TEST(Naming, RootFoldersAreNumberTwoBelowNumberOne) {
   fs::create_directory(scratchFolder() / "halden" / "Volumes" / "Disk");
   for (const char* name : {"Halden", "Disk"}) {
