@@ -142,6 +142,7 @@ void leaveOnly(Movie movie, std::int32_t trackID) {
 
 OSErr copyAsItIs(Movie movie, std::vector<KMNewMovieProperty> wishes, Movie* copy) {
   *copy = nullptr;
+  lookForMissingData(movie);  // what is missing in the copy stays so
   OSErr error = noErr;
   const OwnedHandle stored(QRMemNewHandle(0, &error)), now(QRMemNewHandle(0));
   if (!now) error = memFullErr;

@@ -29,9 +29,7 @@ OSErr addDataRef(ComponentInstance media, Handle dataRef, OSType type, std::int1
   const auto error = static_cast<OSErr>(MediaAddDataRefBlob(media, index, dataRef, type));
   MediaGetDataRefBlobCount(media, &after);
   if (error != noErr || after > before) return error;
-  std::uint32_t attributes = 0;
-  MediaGetDataRefBlob(media, *index, nullptr, nullptr, &attributes);
-  const bool isOther = !isMissing && attributes & dataRefWasNotResolved;
+  const bool isOther = !isMissing && dataAttributesOf(media, *index) & dataRefWasNotResolved;
   if (!isOther && !dataSourceOf(media, *index)) return error;
   return addAnotherDataRef(media, dataRef, type, index);
 }
@@ -61,10 +59,10 @@ OSErr findOrAddDataRef(ComponentInstance from, std::int16_t index, ComponentInst
                        std::int16_t* there) {
   if (const RefusedData refused = refusedDataOf(from, index); refused.dataRef)
     return shareRefused(refused, to, there);
+  const std::uint32_t attributes = dataAttributesOf(from, index);
   OwnedHandle dataRef;
   OSType type = 0;
-  std::uint32_t attributes = 0;
-  auto error = static_cast<OSErr>(MediaGetDataRefBlob(from, index, dataRef.out(), &type, &attributes));
+  auto error = static_cast<OSErr>(MediaGetDataRefBlob(from, index, dataRef.out(), &type, nullptr));
   if (error != noErr) return error;
   if (attributes & dataRefWasNotResolved) {
     // Its name may lead to another file. A new track has it already, but not the marks.

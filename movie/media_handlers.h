@@ -23,6 +23,9 @@
 [[nodiscard]] OSErr CallMediaGetMovieComplete(Media media, std::uint32_t flags);
 // Switches such a track on again when its data has come, as where a disk was plugged in.
 void takeBackData(Track track);
+// The same for all tracks, for whoever wants the whole movie now: each clip that is missing is looked for, which turns of the
+// movie do one after the other.
+void lookForMissingData(Movie movie);
 
 // Gives the handler of an active movie's track the movie's audio context when it needs one.
 [[nodiscard]] OSErr sendAudioContextToMediaHandler(Movie movie, Track track, Media media);

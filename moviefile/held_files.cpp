@@ -44,6 +44,12 @@ bool isOtherData(ComponentInstance media, std::int16_t index) {
   MediaGetPrivateInfo(media, mediaDataIsOther, index, &isOther);
   return isOther;
 }
+std::uint32_t dataAttributesOf(ComponentInstance media, std::int16_t index) {
+  isOtherData(media, index);  // which looks for it
+  std::uint32_t attributes = 0;
+  MediaGetDataRefBlob(media, index, nullptr, nullptr, &attributes);
+  return attributes;
+}
 OSErr openDataOf(ComponentInstance media, std::int16_t index, ComponentInstance* data) {
   if (isOtherData(media, index)) return unresolvedDataRef;
   const auto error = static_cast<OSErr>(MediaGetDataHandler(media, index, data));

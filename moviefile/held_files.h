@@ -21,6 +21,8 @@ std::int32_t dataSourceOf(ComponentInstance media, std::int16_t index);
 // Whether the media's file holds another clip by now, whether another file may have the media's, and the marks that tell
 // this: see kinemo/own_plug_ins/clip_marks.h.
 bool isOtherData(ComponentInstance media, std::int16_t index);
+// What a media says of its data. Where that was not found, it is looked for once more: it can have come since.
+std::uint32_t dataAttributesOf(ComponentInstance media, std::int16_t index);
 Likeness likenessOfFile(ComponentInstance media, std::int16_t index, Handle alias);
 void shareMarks(ComponentInstance from, std::int16_t index, ComponentInstance to, std::int16_t there);
 // The same, or that the file ends before the clip does.

@@ -17,6 +17,7 @@
 #include "kinemo/calls/standard.h"
 #include "movie/in_use.h"
 #include "movie/load_state.h"
+#include "movie/media_handlers.h"
 #include "movie/movie.h"
 #include "movie/records.h"
 #include "movie/track.h"
@@ -196,6 +197,7 @@ OSErr runMovieExport(MovieExport* request) {
   if (request->onlyTrack && !isTrack(request->onlyTrack)) return invalidTrack;
   const MovieInUse inUse(request->movie);
   if (const OSErr error = finishImport(request->movie)) return error;
+  lookForMissingData(request->movie);
   return Run(request).run();
 }
 

@@ -13,6 +13,8 @@
 #include "movie/track_references.h"
 #include "movie/track_sound.h"
 #include "movie/valid.h"
+#include "moviefile/files/each_data_ref.h"
+#include "moviefile/held_files.h"
 #include "moviefile/movie_status.h"
 
 namespace {
@@ -101,6 +103,11 @@ void takeBackData(Track track) {
   if (!(flags & trackWasSwitchedOff) || hasAlternates(track)) return;
   flags = static_cast<std::uint16_t>(flags & ~trackWasSwitchedOff);
   SetTrackFlags_priv(track, keepsSeeds | trackEnabled, trackEnabled);
+}
+
+void lookForMissingData(Movie movie) {
+  forEachDataRef(movie, [](Media media, std::int16_t index) { isOtherData((*media)->handler, index); });
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) takeBackData((*movie)->tracks[i]);
 }
 
 bool GetOriginalTrackEnabled_priv(Track track) {

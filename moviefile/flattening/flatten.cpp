@@ -17,6 +17,7 @@
 #include "movie/ask_handler.h"
 #include "movie/in_use.h"
 #include "movie/load_state.h"
+#include "movie/media_handlers.h"
 #include "movie/movie.h"
 #include "movie/records.h"
 #include "moviefile/atoms/compressed_movie.h"
@@ -182,6 +183,7 @@ OSErr flatten(const Request& request, bool isNewFile, Movie* flat) {
   if (!isValid(request.movie)) return invalidMovie;
   const MovieInUse inUse(request.movie);
   if (const OSErr error = finishImport(request.movie)) return error;
+  lookForMissingData(request.movie);
   if (!(request.creationFlags & createMovieFileDeleteCurFile)) {
     const OSErr error =
         checkRoomForMovie(request.dataRef, request.dataRefType, request.has(flattenAddMovieToDataFork));

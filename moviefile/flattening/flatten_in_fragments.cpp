@@ -9,6 +9,7 @@
 #include "movie/ask_handler.h"
 #include "movie/in_use.h"
 #include "movie/load_state.h"
+#include "movie/media_handlers.h"
 #include "movie/movie.h"
 #include "movie/records.h"
 #include "movie/valid.h"
@@ -241,6 +242,7 @@ OSErr flatten(Movie movie, Handle dataRef, OSType dataRefType, KMFlattenCallBack
   if (!dataRefType) return paramErr;
   const MovieInUse inUse(movie);
   if (const OSErr error = finishImport(movie)) return error;
+  lookForMissingData(movie);
   const FlattenSettings settings(movie, procedure, refCon);
   if ((*movie)->trackCount == 0) return noErr;
   ReplacingFile beside;

@@ -18,6 +18,7 @@
 #include "movie/chapters.h"
 #include "movie/dates.h"
 #include "movie/edits.h"
+#include "movie/layers.h"
 #include "movie/media_data.h"
 #include "movie/movie.h"
 #include "movie/movie_settings.h"
@@ -47,6 +48,7 @@ OSErr MovieCopy::addTracks(Handle dataRef, OSType dataRefType) {
     copies_.push_back(
         {track, made, MediaCopy((*track)->media, (*made)->media, source_, place_), source.gaps});
   }
+  MovieLayeringChanged_priv(target_);  // the layers came past SetTrackLayer_priv
   return copyReferences();
 }
 

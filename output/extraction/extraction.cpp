@@ -5,6 +5,7 @@
 #include "foundation/live_set.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
+#include "movie/media_handlers.h"
 #include "movie/movie.h"
 #include "movie/records.h"
 #include "movie/valid.h"
@@ -49,6 +50,8 @@ OSErr MovieAudioExtractionBegin_priv(Movie movie, std::uint32_t flags, MovieAudi
     if (extraction) *extraction = nullptr;
     if (!isValid(movie)) return invalidMovie;
     if (flags != 0 || !extraction) return paramErr;
+    lookForMissingData(movie);
+    if (!isValid(movie)) return invalidMovie;
     if ((*movie)->sound.extraction || (*movie)->disposing) return notPossibleNow;
     std::unique_ptr<MovieAudioExtractionRecord, void (*)(MovieAudioExtraction)> made(
         makeRecord<MovieAudioExtractionRecord>(), letGo);

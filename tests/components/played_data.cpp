@@ -81,7 +81,7 @@ Color colorAt(Movie movie, TimeValue time) {
   easy::draw(movie, canvas);
   return colorIn(canvas);
 }
-float levelAt(Movie movie, TimeValue time) { return extractSound(movie, time, 1)[0]; }
+float levelAt(Movie movie, TimeValue time) { return extractSound(movie, time, 1).at(0); }
 
 }  // namespace
 
@@ -215,6 +215,43 @@ TEST_F(PlayedData, ThatIsBackForAMomentStaysForAllTracks) {
   std::filesystem::remove(pathOf("red.mov"));
   EXPECT_EQ(colorAt(project.movie, second / 2), red);
   EXPECT_NEAR(levelAt(project.movie, second / 2), 0.25, 0.001);
+}
+
+// Until the film had had its turns its sound was extracted as silence, and scenes were copied without their clip.
+TEST_F(PlayedData, ThatFollowsItsMovedProjectIsInCopiesAtOnce) {
+  const std::array<std::string, 2> clips{"red.mov", "green.mov"};
+  const std::array contents{read("red.mov"), read("green.mov")};
+  std::filesystem::create_directories(pathOf("moved"));
+  const auto exported = [](Movie project) {
+    const FSSpec file = specOf("exported.mov");
+    return FlattenMovieData(project, flattenAddMovieToDataFork, &file, 'KNPL', 0,
+                            createMovieFileDeleteCurFile);
+  };
+  const auto inserted = [](Movie project) {
+    const Movie other = NewMovie(0);
+    EXPECT_EQ(InsertMovieSegment(project, other, 0, second, 0), noErr);
+    return other;
+  };
+  const std::function<Movie(Movie)> ways[] = {[](Movie project) { return project; }, inserted, exported};
+  for (const std::size_t missing : {1, 2}) {
+    for (const auto& way : ways) {
+      SCOPED_TRACE(std::to_string(missing) + " missing, way " + std::to_string(&way - ways));
+      for (std::size_t i = 0; i < clips.size(); ++i) write(clips[i].c_str(), contents[i]);
+      makeProject();
+      std::filesystem::rename(pathOf("project.mov"), pathOf("moved/project.mov"));
+      for (std::size_t i = 0; i < missing; ++i) std::filesystem::remove(pathOf(clips[i].c_str()));
+      const MovieIn project("moved/project.mov");
+      for (std::size_t i = 0; i < missing; ++i) write(("moved/" + clips[i]).c_str(), contents[i]);
+      const Movie copy = way(project.movie);
+      ASSERT_TRUE(copy);
+      EXPECT_NEAR(levelAt(copy, second / 2), 0.25, 0.001);
+      EXPECT_EQ(colorAt(copy, second / 2), red);
+      EXPECT_EQ(GetMovieStatus(copy, nullptr), noErr);
+      if (copy != project.movie) DisposeMovie(copy);
+      for (std::size_t i = 0; i < missing; ++i)
+        std::filesystem::remove(pathOf(("moved/" + clips[i]).c_str()));
+    }
+  }
 }
 
 // Where the film had first taken a later part of a clip, a shorter one in its place showed its own pictures.
