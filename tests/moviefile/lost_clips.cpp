@@ -546,6 +546,19 @@ TEST_F(LostClips, AreNotTakenForOthersOfTheirNameWhereTheyAreFound) {
   EXPECT_EQ(plays(), "0 a dog barks at the postman again some cat sleeps and sleeps on and on, for days");
 }
 
+// All of it was white, also what was still there.
+TEST_F(LostClips, AreFoundWhereTheyWereMovedAlsoWithoutTheirEnd) {
+  const std::string clip = "disk/card/clip.mov", moved = "disk/card/old/clip.mov";
+  makeFilm(clip, dog);
+  makeFilm("home/films/here.mov", cat);
+  makeProject({clip, "home/films/here.mov"});
+  const std::string film = contentsOf(folder_ / clip);
+  fs::create_directories(folder_ / "disk/card/old");
+  fs::rename(folder_ / clip, folder_ / moved);
+  fs::resize_file(folder_ / moved, film.find("postman"));
+  EXPECT_EQ(plays(), "0 a dog barks -39 -39 some cat sleeps and sleeps on and on, for days");
+}
+
 TEST_F(LostClips, AreSeenWhenTheirDiskIsPluggedInWhileTheProjectIsOpen) {
   makeFilm("disk/card/clip.mov", beat);
   makeFilm("disk/card/more.mov", dog);
