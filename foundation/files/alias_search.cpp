@@ -106,8 +106,11 @@ bool isOtherFile(AliasSearchContext* context, const FSRef& file) {
 }
 
 bool isSameFile(AliasSearchContext* context, const FSSpec& spec, const FSRef& file) {
-  if (IsFileOfAlias(context->alias, &file)) return !isOtherFile(context, file);  // it may have lost its end
-  if (!doesMediaLikeFile_priv(context->media, context->dataRefIndex, &spec)) return false;
+  const bool isOfAlias = IsFileOfAlias(context->alias, &file);
+  // The clip itself may have lost its end.
+  if (!doesMediaLikeFile_priv(context->media, context->dataRefIndex, &spec))
+    return isOfAlias && compareBytes(*context, spec) == Likeness::same;
+  if (isOfAlias) return !isOtherFile(context, file);
   if (dataOf(context, spec).end == 0) return true;
   if (!isLargeEnough(context, spec)) return false;
   const Likeness likeness = compareWithLost(context, spec);
