@@ -55,6 +55,7 @@ class VideoDecoder {
   };
   using Frames = std::list<Frame>;
 
+  [[nodiscard]] OSErr renderWanted(const ShownSample& shown, Picture* picture);
   // A large film that plays needs a codec that decodes ahead.
   bool usesUpcoming(const ShownSample& shown, bool plays);
   Component findCodec(std::int64_t sample);
@@ -99,8 +100,14 @@ class VideoDecoder {
   std::int64_t latest_ = 0;    // the one whose picture was given last
   std::int64_t wanted_ = 0;    // the last one that was asked for
   std::uint64_t takenAt_ = 0;  // when somebody got the last picture
-  Frames kept_;                // from the way to the last one
-  std::list<Picture> spare_;   // the memory of some that have gone
+  // Of a film that plays backward: each picture needs most of those before, and if a new one were wanted meanwhile, none
+  // would ever be there.
+  struct {
+    std::int64_t sample = 0;
+    std::uint32_t changes = 0;  // of the display
+  } begunBack_;
+  Frames kept_;               // from the way to the last one
+  std::list<Picture> spare_;  // the memory of some that have gone
 
   UpcomingPictures ahead_[2]{UpcomingPictures(handler_), UpcomingPictures(handler_)};
   UpcomingPictures *upcoming_ = &ahead_[0],

@@ -244,6 +244,34 @@ TEST_F(DecodingAhead, ShowsNothingBeforeThePlaceWhereAFilmIsSent) {
   EXPECT_TRUE(showsAfter([&] { return film.shade() >= CodecAhead::shadeOf(sentTo); }));
 }
 
+// Each picture needs most of those before. The window must not stand still until they are made, and a film that always wanted
+// a new one would show none.
+TEST_F(DecodingAhead, ComesToPicturesBackwardWhileTheFilmMovesOn) {
+  CodecAhead::manner = CodecAhead::inOrder;
+  const Seen film;
+  const auto comes = [&](auto isTrue) {
+    return comesTrue([&] {
+      StoppedClock().advance(0.0001);
+      MoviesTask(film.movie, 0);
+      return isTrue();
+    });
+  };
+  constexpr int first = 28;
+  film.at(first);
+  CodecAhead::drawn = 0;
+  CodecAhead::stopsBefore = first - 2;
+  CodecAhead::hasStopped = false;
+  SetMovieRate(film.movie, -normalSpeed);
+  EXPECT_TRUE(comes([] { return CodecAhead::hasStopped.load(); }));
+  StoppedClock().advance(0.5);
+  EXPECT_TRUE(comes([&] { return GetMovieTime(film.movie, nullptr) < (first - 10) * CodecAhead::duration; }));
+  CodecAhead::stopsBefore = -1;
+  CodecAhead::stopsBefore.notify_all();
+  EXPECT_TRUE(comes([&] { return film.shade() == CodecAhead::shadeOf(first - 1); })) << film.shade();
+  EXPECT_TRUE(comes([&] { return film.shade() < CodecAhead::shadeOf(first - 10); })) << film.shade();
+  EXPECT_EQ(CodecAhead::drawn, 0);
+}
+
 TEST_F(DecodingAhead, MakesPicturesAsLargeAsTheyAreSeen) {
   CodecAhead::manner = CodecAhead::inOrder;
   const Seen film;
