@@ -44,10 +44,13 @@ void fillInfo(const std::string& path, const Volume& volume, const struct statx&
   *info = {};
   info->volume = spec.volume;
   info->parentFolder = spec.folder;
-  info->node = spec.folder == parentOfRootFolder ? rootFolder : numberOfPath(path);
+  // Numbers of paths are kept for good, and only those of folders lead anywhere. A file has that of its disk, below 0.
+  const bool isFolder = S_ISDIR(status.stx_mode);
+  info->node = isFolder ? numberOfPath(path) : -static_cast<std::int32_t>(status.stx_ino & INT32_MAX);
+  if (spec.folder == parentOfRootFolder) info->node = rootFolder;
   info->createDate = creationDate(status);
   info->contentModDate = dateOf(status.stx_mtime);
-  if (S_ISDIR(status.stx_mode)) info->nodeFlags = itemIsFolder;
+  if (isFolder) info->nodeFlags = itemIsFolder;
   if (!S_ISREG(status.stx_mode)) return;
   info->dataSize = static_cast<std::int64_t>(status.stx_size);
   if (which == catalogNodeFlags) return;
