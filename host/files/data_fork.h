@@ -34,10 +34,12 @@ class DataFork : public OpenFile {
   std::uint64_t change() const;
 
   const Descriptor file;
-  Mutex mutex;  // one reader or writer at a time, so that the mark is where the last one left it
+  // One reader or writer at a time, so that the mark is where the last one left it.
+  Mutex mutex;
   std::int64_t mark GUARDED_BY(mutex) = 0;
-  std::int64_t roomStart GUARDED_BY(mutex) = 0, roomEnd
-                                                GUARDED_BY(mutex) = 0;  // what the disk keeps for the fork
+  // What the disk keeps for the fork.
+  std::int64_t roomStart GUARDED_BY(mutex) = 0;
+  std::int64_t roomEnd GUARDED_BY(mutex) = 0;
 
  private:
   OSErr flushForReader();
@@ -51,13 +53,18 @@ class DataFork : public OpenFile {
   std::atomic<dev_t> device_;
   std::atomic<ino_t> number_;
   std::atomic<std::uint64_t> opened_;
-  std::atomic<std::uint64_t> readersFlush_ = UINT64_MAX;  // the change that the disk had then
+  // The change that the disk had when a reader last waited for it.
+  std::atomic<std::uint64_t> readersFlush_ = UINT64_MAX;
+
   WritingRight right_ GUARDED_BY(mutex);
-  WrittenRanges written_
-      GUARDED_BY(mutex);  // since the last flush; at first all, which others may have written
+  // Since the last flush; at first all, which others may have written.
+  WrittenRanges written_ GUARDED_BY(mutex);
   bool isChanged_ GUARDED_BY(mutex) = true;
-  std::uint64_t ownChanges_ GUARDED_BY(mutex) = 0, flushedChanges_ GUARDED_BY(mutex) = 0;
-  bool wasAway_ GUARDED_BY(mutex) = false;  // since the last flush
+  bool wasAway_ GUARDED_BY(mutex) = false;
+  std::uint64_t ownChanges_ GUARDED_BY(mutex) = 0;
+  std::uint64_t flushedChanges_ GUARDED_BY(mutex) = 0;
+
   Mutex flushing_;
-  WrittenRanges lost_ GUARDED_BY(flushing_);  // since the disk refused to flush
+  // Since the disk refused to flush.
+  WrittenRanges lost_ GUARDED_BY(flushing_);
 };
