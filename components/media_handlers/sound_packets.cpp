@@ -178,11 +178,25 @@ OSErr SoundPackets::readPacket(const Packet& packet, bool waits) {
   return error == noErr ? read(packet.size) : error;
 }
 
+// Where a film was cut off, all that follows is missing as well, and can be millions of packets of a single frame.
+void SoundPackets::addMissing(Packet* packet) const {
+  constexpr double most = 4096;  // frames
+  Run run;
+  if (handler_.samples().find(packet->firstSample, &run) != noErr) return;
+  const std::int64_t length = (packet->end - packet->start) / packet->samples;
+  const double frames = static_cast<double>(packet->end - packet->start) * framesInUnit();
+  const auto packets = static_cast<std::int64_t>(most / std::max(frames, 1.0));
+  packet->samples =
+      std::clamp(run.samplesLeft(), packet->samples, std::max(packets, std::int64_t{1}) * packet->samples);
+  packet->end = packet->start + packet->samples * length;
+}
+
 OSErr SoundPackets::decodeNext(bool waits) {
   Packet packet;
   if (!findPacket(nextSample_, &packet)) return noSampleAtTime;
   const OSErr error = readPacket(packet, waits);
   if (lacksSound(error, waits)) return error;
+  if (error == eofErr) addMissing(&packet);
   nextSample_ = packet.firstSample + packet.samples;
   const std::int64_t before = end();
   if (error == noErr && decode(packet)) {

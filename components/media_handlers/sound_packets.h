@@ -63,6 +63,7 @@ class SoundPackets {
   void goTo(std::int64_t frame);
   std::int64_t stretchFrom(const Packet& packet) const;
   [[nodiscard]] OSErr readPacket(const Packet& packet, bool waits);
+  void addMissing(Packet* packet) const;
   [[nodiscard]] OSErr decodeNext(bool waits);
   bool decode(const Packet& packet);
   void fitInto(const Packet& packet, std::int64_t made);

@@ -212,7 +212,7 @@ OSErr putTimes(AtomBuilder& out, Samples& samples) {
 }
 
 // A few bytes of a stored film can stand for billions of samples. Nobody has so many that differ.
-constexpr std::int64_t mostListed = 1 << 26;
+constexpr std::int64_t mostListed = 1 << 24;
 
 // The numbers of the samples that have a flag, or lack it.
 std::vector<Big<std::uint32_t>> numbersOf(const Samples& samples, std::uint32_t flag, bool isSet) {

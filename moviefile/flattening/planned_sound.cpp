@@ -60,7 +60,6 @@ OSErr PlannedSound::plan() {
   OSErr error = isWhole() ? OSErr{noErr} : OSErr{tooLarge};  // fragments go on at the very time
   for (const PlayedEdit& edit : playedEdits()) {
     if (error == noErr && edit.mediaStart >= 0) error = planClip(edit);
-    if (error == noErr && times_.size() > mostSamples) error = tooLarge;
   }
   return error;
 }
@@ -114,26 +113,31 @@ void PlannedSound::takeBack(TimeValue64 time, TimeValue64 earliest) {
   while (!runs_.empty() && runs_.back().begin >= times_.size()) runs_.pop_back();
 }
 
+// Memory for millions of packets takes seconds to get, so they are counted before they are planned.
+bool PlannedSound::hasRoomFor(double packets) const {
+  return packets + static_cast<double>(times_.size()) <= mostSamples;
+}
+
 OSErr PlannedSound::addPackets(Packet first, TimeValue64 end) {
   const TimeValue64 mediaEnd = std::min(first.appears + end - end_, (*source())->decodeDuration);
   Packet last{};
   OSErr error = noErr;
   if (mediaEnd > first.appears) error = find(mediaEnd - 1, &last);
   if (error != noErr || last.number < first.number) return error;
+  if (!hasRoomFor(last.number - first.number)) return tooLarge;
   if (next_ != first.number) error = addWhole(&first);
   if (error != noErr) return error;
   runs_.push_back({times_.size(), first.number, nullptr, OwnedHandle(), false});
   const OwnedHandle description(QRMemNewHandle(0, &error));
   if (error != noErr) return error;
-  const auto goesOn = [&] { return next_ <= last.number && times_.size() <= mostSamples; };
-  for (next_ = first.number; goesOn();) {
+  for (next_ = first.number; next_ <= last.number;) {
     Owned<KMSampleTable> table;
     TimeValue64 appears = 0;
     error = writer().getSamples(next_, last.number - next_ + 1, description, &appears, table.out());
     if (error != noErr) return error;
     packetLength_ = lengthOfPacket(description, scale_);
     for (const KMSampleTableEntry& entry : EntryRange(table)) {
-      for (std::uint32_t i = 0; i < entry.numberOfSamples && goesOn(); ++i, ++next_) {
+      for (std::uint32_t i = 0; i < entry.numberOfSamples && next_ <= last.number; ++i, ++next_) {
         times_.push_back({end_, end_});
         end_ += std::max<TimeValue64>(entry.decodeDuration, 1);
       }
@@ -199,8 +203,8 @@ OSErr PlannedSound::planSilence(TimeValue64 end, TimeValue64 first) {
   run.begin = times_.size();
   // All last for the same whole number, or a pause of hours would need as many entries in its tables.
   const TimeValue64 start = end_, earliest = time - first - packetLength_ / 2;
-  const auto isTooShort = [&] { return end_ + packetLength_ <= time || end_ < earliest; };
-  for (int i = 1; isTooShort() && times_.size() <= mostSamples; ++i) {
+  if (!hasRoomFor(static_cast<double>(std::max(time, earliest) - start) / length)) return tooLarge;
+  for (int i = 1; end_ + packetLength_ <= time || end_ < earliest; ++i) {
     const TimeValue64 there = start + (i - 1) * static_cast<TimeValue64>(length);
     times_.push_back({there, there});
     end_ = start + std::llround(i * length);

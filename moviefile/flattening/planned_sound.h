@@ -31,6 +31,7 @@ class PlannedSound : public PlannedTrack {
   [[nodiscard]] OSErr find(TimeValue64 time, Packet* packet) const;
   [[nodiscard]] OSErr addPackets(Packet first, TimeValue64 end);
   [[nodiscard]] OSErr addWhole(Packet* first);
+  bool hasRoomFor(double packets) const;
   void takeBack(TimeValue64 time, TimeValue64 earliest);
 
   std::int32_t next_ = 0;         // of the source, behind the last one that is planned
