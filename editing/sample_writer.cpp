@@ -120,6 +120,14 @@ OSErr SampleWriter::putBytes(std::int16_t fromIndex, ComponentInstance from, Com
   return noErr;
 }
 
+// A film that was cut off can claim millions of samples behind its end. Who only counts them would go through them all.
+bool SampleWriter::isCutOffBefore(const KMSampleTableEntry& entry, ComponentInstance data,
+                                  std::int16_t index) const {
+  std::int64_t size = 0;
+  return entry.dataSize > 0 && DataHGetFileSize64(data, &size) == noErr &&
+         entry.dataOffset > size - entry.dataSize && hasLostClip((*from_)->handler, index);
+}
+
 OSErr SampleWriter::copyData(std::int16_t fromIndex, SampleDescriptionHandle description,
                              KMSampleTable table) {
   auto* const image = reinterpret_cast<ImageDescriptionHandle>(description);
@@ -152,6 +160,7 @@ OSErr SampleWriter::copyData(std::int16_t fromIndex, SampleDescriptionHandle des
     }
   }
   if (error == noErr) error = openDataOf((*from_)->handler, fromIndex, &from);  // it is what it was
+  if (error == noErr && place_ && isCutOffBefore(entries.back(), from, fromIndex)) error = eofErr;
   if (error != noErr) return error;
   return KMSampleTableSetEntriesDataOffsets(table, 1, count, count, offsets.data());
 }

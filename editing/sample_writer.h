@@ -61,6 +61,7 @@ class SampleWriter {
   bool hasPartOf(std::int16_t fromIndex, std::int64_t offset, std::int64_t size) const;
   [[nodiscard]] OSErr writeBytes(ComponentInstance from, ComponentInstance to, std::int64_t offset,
                                  std::int64_t size, std::int64_t* newOffset);
+  bool isCutOffBefore(const KMSampleTableEntry& entry, ComponentInstance data, std::int16_t index) const;
   [[nodiscard]] OSErr copyFrames(std::int16_t fromIndex, ImageDescriptionHandle description,
                                  const std::string& sets, KMSampleTable table);
   [[nodiscard]] OSErr openData(std::int16_t fromIndex, std::int16_t toIndex, ComponentInstance* from,
