@@ -4,6 +4,7 @@
 #include <array>
 #include <bit>
 #include <cstdint>
+#include <optional>
 
 namespace {
 
@@ -142,20 +143,38 @@ void readPicture(std::string_view stored, Settings* settings) {
   settings->hasRedundancy = bits.flag();
 }
 
-void writeHead(const Settings& settings, std::uint32_t pictureNumber, BitWriter* out) {
+// Pictures count from a key frame in the order of decoding, and in that of showing.
+struct Place {
+  std::uint32_t decoded = 0, shown = 0;
+};
+
+Place placeOf(std::string_view picture, const Settings& settings) {
+  Bits bits(picture.substr(1, 64));
+  bits.number();
+  bits.number();
+  bits.number();
+  Place place;
+  place.decoded = bits.read(settings.frameNumberBits);
+  if (settings.hasFields && bits.flag()) bits.flag();
+  place.shown = bits.read(settings.orderBits);
+  return place;
+}
+
+void writeHead(const Settings& settings, std::optional<std::uint32_t> keyNumber, Place place,
+               BitWriter* out) {
   constexpr std::uint32_t onlyKeyBlocks = 7;
   out->number(0);
   out->number(onlyKeyBlocks);
   out->number(settings.id);
-  out->write(0, settings.frameNumberBits);
+  out->write(place.decoded, settings.frameNumberBits);
   if (settings.hasFields) out->bit(0);
-  out->number(pictureNumber);
-  out->write(0, settings.orderBits);
+  if (keyNumber) out->number(*keyNumber);
+  out->write(place.shown, settings.orderBits);
   const bool hasOrder = settings.orderBits > 0 || settings.hasOrderOffsets;
   if (settings.hasOrderOffsets) out->number(0);
   if (hasOrder && settings.hasBottomOrder) out->number(0);
   if (settings.hasRedundancy) out->number(0);
-  out->write(0, 2);
+  out->write(0, keyNumber ? 2 : 1);
   out->number(0);
   if (settings.hasFilter) out->number(1);  // it is not needed
 }
@@ -342,44 +361,72 @@ std::string_view firstSet(std::string_view* rest, int countMask) {
   return first;
 }
 
-}  // namespace
+constexpr std::size_t headSize = 4;  // of stored settings
+constexpr int keyFrame = 5;          // a kind of part
 
-bool beginsAnewInH264(std::string_view frame, std::string_view settings) {
-  constexpr std::size_t headSize = 4;
-  if (settings.size() <= headSize) return true;
-  const std::size_t lengthSize = (settings[headSize] & 3) + 1U;
+// The first part of a stored frame that has pixels.
+std::string_view pictureIn(std::string_view frame, std::string_view stored) {
+  if (stored.size() <= headSize) return "";
+  const std::size_t lengthSize = (stored[headSize] & 3) + 1U;
   while (frame.size() > lengthSize) {
     std::size_t size = 0;
     for (std::size_t i = 0; i < lengthSize; ++i) size = size << 8 | static_cast<std::uint8_t>(frame[i]);
-    constexpr int picture = 1, firstPart = 2, keyFrame = 5;
-    const int type = frame[lengthSize] & 0x1F;
-    if (type == keyFrame) return true;
-    if (type == picture || type == firstPart) return false;
-    frame.remove_prefix(lengthSize + std::min(frame.size() - lengthSize, size));
+    frame.remove_prefix(lengthSize);
+    constexpr int picture = 1, firstPart = 2;
+    const int type = frame[0] & 0x1F;
+    if (type == keyFrame || type == picture || type == firstPart) return frame;
+    frame.remove_prefix(std::min(frame.size(), size));
   }
-  return true;
+  return "";
 }
 
-std::string blackPictureOfH264(std::string_view stored, std::uint32_t number) {
-  constexpr std::size_t headSize = 4;
-  if (stored.size() <= headSize + 1) return "";
-  const int lengthSize = (stored[headSize] & 3) + 1;
+Settings readSettings(std::string_view stored) {
+  Settings settings;
+  settings.isKnown = false;
+  if (stored.size() <= headSize + 1) return settings;
   std::string_view rest = stored.substr(headSize + 1);
   const std::string_view sequence = firstSet(&rest, 0x1F), picture = firstSet(&rest, 0xFF);
-  if (sequence.empty() || picture.empty()) return "";
-  Settings settings;
+  if (sequence.empty() || picture.empty()) return settings;
+  settings.isKnown = true;
   readSequence(sequence, &settings);
   readPicture(picture, &settings);
   constexpr std::uint32_t most = 1 << 10;  // blocks on each side
-  if (!settings.isKnown || settings.width > most || settings.height > most || settings.frameNumberBits > 16 ||
-      settings.orderBits > 16)
-    return "";
+  settings.isKnown &= settings.width <= most && settings.height <= most && settings.frameNumberBits <= 16 &&
+                      settings.orderBits <= 16;
+  return settings;
+}
+
+std::string blackFrame(std::string_view stored, const Settings& settings,
+                       std::optional<std::uint32_t> keyNumber, Place place) {
   BitWriter out;
-  writeHead(settings, number, &out);
+  writeHead(settings, keyNumber, place, &out);
   settings.usesArithmetic ? writeArithmeticBlocks(settings, &out) : writePlainBlocks(settings, &out);
-  constexpr char keyFrame = 0x65;
-  const std::string frame = keyFrame + guarded(out.bytes());
+  constexpr char isNeeded = 0x60, picture = 1;
+  const std::string frame =
+      static_cast<char>(isNeeded | (keyNumber ? keyFrame : picture)) + guarded(out.bytes());
   std::string result;
-  for (int i = lengthSize - 1; i >= 0; --i) result += static_cast<char>(frame.size() >> 8 * i);
+  for (int i = stored[headSize] & 3; i >= 0; --i) result += static_cast<char>(frame.size() >> 8 * i);
   return result + frame;
+}
+
+}  // namespace
+
+bool beginsAnewInH264(std::string_view frame, std::string_view settings) {
+  const std::string_view picture = pictureIn(frame, settings);
+  return picture.empty() || (picture[0] & 0x1F) == keyFrame;
+}
+
+std::string blackPictureOfH264(std::string_view stored, std::uint32_t number) {
+  const Settings settings = readSettings(stored);
+  return settings.isKnown ? blackFrame(stored, settings, number, {}) : "";
+}
+
+std::string blackHalfwayInH264(std::string_view next, std::string_view stored) {
+  const Settings settings = readSettings(stored);
+  const std::string_view picture = pictureIn(next, stored);
+  if (!settings.isKnown || settings.orderBits == 0 || picture.empty()) return "";
+  const Place place = placeOf(picture, settings);
+  const std::uint32_t half = 1U << (settings.orderBits - 1),
+                      before = (place.decoded - 1) & ((1U << settings.frameNumberBits) - 1);
+  return place.shown > half ? blackFrame(stored, settings, std::nullopt, {before, half}) : "";
 }

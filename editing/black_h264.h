@@ -13,3 +13,8 @@ std::string blackPictureOfH264(std::string_view settings, std::uint32_t number =
 // Whether decoders forget with a stored frame all that came before. Else they go on counting the pictures, by which
 // they put them into their order, although the film may have left some out.
 bool beginsAnewInH264(std::string_view frame, std::string_view settings);
+
+// Pictures tell when they are shown by a number that begins again and again. Behind a black key frame, which has 0, one whose
+// number lies in the upper half counts as an earlier picture, and decoders take the black one for a later one that others
+// build upon. So this one comes in between. Empty where the next frame does not need it.
+std::string blackHalfwayInH264(std::string_view next, std::string_view settings);

@@ -198,7 +198,8 @@ OSErr PlannedPictures::planScene(const Scene& scene) {
   if (error == noErr) error = getTimes(first, last, &shown);
   const bool hasCut = !edits_.empty();
   bool buildsOnBlack = false;
-  if (error == noErr && hasCut) error = planBlackBefore(scene, first, &buildsOnBlack);
+  if (error == noErr && (hasCut || scene.first > (*source())->displayStartTime))
+    error = planBlackBefore(scene, first, &buildsOnBlack);
   if (error != noErr) return error;
 
   std::vector<std::size_t> order(shown.size());
@@ -294,9 +295,9 @@ void PlannedPictures::showPictures(const Scene& scene, const std::vector<TimeVal
 //
 // A clip of H.264 need not begin with a picture that lets decoders forget those before it: then others put the pictures
 // around the cut into a wrong order, and show the next ones late. So a black one that does comes in front of it, also
-// where there is no gap.
+// where there is no gap, and also of the first clip: some players show nothing of that until the next key frame.
 OSErr PlannedPictures::planBlackBefore(const Scene& scene, std::int32_t first, bool* buildsOnIt) {
-  const bool fillsGap = !isSeenThrough_ && edits_.back().end < scene.startInMovie();
+  const bool fillsGap = !isSeenThrough_ && !edits_.empty() && edits_.back().end < scene.startInMovie();
   if (!fillsGap && !(*source())->hasDisplayOffsets) return noErr;
   OSErr error = noErr;
   std::int32_t index = 0;
@@ -310,15 +311,34 @@ OSErr PlannedPictures::planBlackBefore(const Scene& scene, std::int32_t first, b
   *buildsOnIt &= black.made != nullptr;
   if (!black.made) return noErr;
   runs_.push_back(std::move(black));
-  if (!fillsGap) {
+  if (fillsGap) {
+    if (hidesLast_) beginEdit(edits_.back().end);
+    times_.push_back({end_, end_});
+    edits_.back().end = scene.startInMovie();
+    end_ = std::max(inMedia(edits_.back(), scene.startInMovie()), end_ + 1);
+  } else {
     const TimeValue64 shown = hide();
     times_.push_back({shown, shown});
-    return noErr;
   }
-  if (hidesLast_) beginEdit(edits_.back().end);
-  times_.push_back({end_, end_});
-  edits_.back().end = scene.startInMovie();
-  end_ = std::max(inMedia(edits_.back(), scene.startInMovie()), end_ + 1);
+  return *buildsOnIt ? planBlackHalfway(first) : noErr;
+}
+
+OSErr PlannedPictures::planBlackHalfway(std::int32_t next) {
+  OSErr error = noErr;
+  Run black{times_.size(), 0, nullptr, OwnedHandle(QRMemNewHandle(0, &error)), true};
+  if (error != noErr) return error;
+  const std::optional<std::string> frame = read(next, black.description);
+  const auto description = reinterpret_cast<ImageDescriptionHandle>(Handle{black.description});
+  OwnedHandle settings;
+  if (!frame || (*description)->codec != 'avc1' ||
+      GetImageDescriptionExtension(description, settings.out(), 'avcC', 1) != noErr)
+    return noErr;
+  const std::string halfway = blackHalfwayInH264(*frame, bytesIn(settings));
+  if (halfway.empty()) return noErr;
+  black.made = std::make_shared<const std::string>(parameterSetsOf(description) + halfway);
+  runs_.push_back(std::move(black));
+  const TimeValue64 shown = hide();
+  times_.push_back({shown, shown});
   return noErr;
 }
 

@@ -35,6 +35,7 @@ class PlannedPictures : public PlannedTrack {
   [[nodiscard]] OSErr planGaps();
   [[nodiscard]] OSErr planScene(const Scene& scene);
   [[nodiscard]] OSErr planBlackBefore(const Scene& scene, std::int32_t first, bool* buildsOnIt);
+  [[nodiscard]] OSErr planBlackHalfway(std::int32_t next);
   std::shared_ptr<const std::string> blackLike(ImageDescriptionHandle description, std::int32_t index,
                                                Size usualSize);
   [[nodiscard]] OSErr getNeeded(const Scene& scene, std::int32_t* first, std::int32_t* last) const;

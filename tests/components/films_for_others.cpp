@@ -504,11 +504,13 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
   constexpr int pictures = 50;
   constexpr double perSecond = 25;
   const std::string h265 = "libx265 -x265-params log-level=none:", h264 = "libx264 -x264-params ";
-  const std::array<std::string, 5> encoders = {h265 + "keyint=20 -tag:v hvc1 -preset ultrafast",
-                                               h265 + "keyint=50:bframes=3 -tag:v hev1 -preset medium",
-                                               h265 + "keyint=12:open-gop=1 -tag:v hvc1 -preset fast",
-                                               h264 + "keyint=12:bframes=0",
-                                               h264 + "keyint=20:open-gop=1:bframes=3:b-adapt=0"};
+  const std::array<std::string, 6> encoders = {
+      h265 + "keyint=20 -tag:v hvc1 -preset ultrafast",
+      h265 + "keyint=50:bframes=3 -tag:v hev1 -preset medium",
+      h265 + "keyint=12:open-gop=1 -tag:v hvc1 -preset fast",
+      h264 + "keyint=12:bframes=0",
+      h264 + "keyint=20:open-gop=1:bframes=3:b-adapt=0",
+      h264 + "keyint=15:open-gop=1:bframes=2:b-adapt=0:ref=4:direct=temporal"};
   for (std::size_t i = 0; i < encoders.size(); ++i) {
     ASSERT_TRUE(ffmpeg("-f lavfi -i \"color=black:s=64x64:r=25,format=gray,geq=lum=20+4*N\" -frames:v " +
                        std::to_string(pictures) +
@@ -525,6 +527,8 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
         {{4, 9, 1}, {3, 20, 15}, {4, 30, 2}, {4, 5, 9}},
         // The second one begins with a key frame, and seems to follow the first one.
         {{4, 5, 33}, {4, 20, 25}},
+        // Its pictures build upon the next and the last one, which they find by their numbers.
+        {{5, 7, 8}, {5, 31, 9}},
         {{2, 0, 12}, {2, 24, 20}}}) {
     SCOPED_TRACE(pieces.size() * 1000 + static_cast<std::size_t>(pieces[0].first));
     const Movie film = NewMovie(newMovieActive);
