@@ -557,6 +557,13 @@ TEST_F(LostClips, AreFoundWhereTheyWereMovedAlsoWithoutTheirEnd) {
   fs::rename(folder_ / clip, folder_ / moved);
   fs::resize_file(folder_ / moved, film.find("postman"));
   EXPECT_EQ(plays(), "0 a dog barks -39 -39 some cat sleeps and sleeps on and on, for days");
+  // Where nothing is left of it, the clip may still come back to its own place.
+  fs::resize_file(folder_ / moved, 12);
+  Movie project = open("home/project/film.mov");
+  std::ofstream(folder_ / clip, std::ios::binary) << film;
+  EXPECT_EQ(toldBy(project),
+            "0 a dog barks at the postman again some cat sleeps and sleeps on and on, for days");
+  DisposeMovie(project);
 }
 
 TEST_F(LostClips, AreSeenWhenTheirDiskIsPluggedInWhileTheProjectIsOpen) {
