@@ -245,6 +245,32 @@ TEST(Easy, APictureThatFindsNoRoomLeavesTheOlderOne) {
             0);
 }
 
+// Nor what the system keeps beside it: a program may try again for years, each time under another name.
+TEST(Easy, AFilmThatFindsNoRoomLeavesNothing) {
+  EXPECT_EQ(easy::run([&] {
+              easy::NewFilm made("made.mov", 1, 1);
+              made.addFrame('raw ', 1, 1, "ARGB", 1);
+              made.save();
+              const easy::Film film = easy::open("made.mov");
+              int failures = 0;
+              for (std::size_t operation = 1;; ++operation) {
+                const std::size_t failing = diskOperations().size() + operation;
+                failDiskAt(DiskFailure::refuses, static_cast<int>(failing));
+                const bool isSaved = textOf([&] { easy::save(film, "copy.mov"); }).empty();
+                if (diskOperations().size() < failing) break;
+                if (isSaved) {  // it went without that
+                  const easy::File copy("copy.mov");
+                  easy::check(DeleteMovieStorage(copy.dataRef, copy.type));
+                }
+                failures += !isSaved;
+                EXPECT_FALSE(std::filesystem::exists("copy.mov")) << operation;
+                EXPECT_FALSE(std::filesystem::exists(".halden/copy.mov")) << operation;
+              }
+              EXPECT_GT(failures, 1);
+            }),
+            0);
+}
+
 // As with /dev/stdout, which is a link, when another program reads what this one writes.
 TEST(Easy, PicturesGoThroughPipes) {
   int ends[2];

@@ -28,7 +28,10 @@ OSErr createFile(const std::string& path, OSType type, OSType creator) {
     const OSErr failure = removeSideFile(side);
     if (failure || (!type && !creator)) return failure;
     const OSErr refused = keepTypes(path, type, creator);
-    return isShutOut(refused, side) ? OSErr{noErr} : refused;  // a film without its type is one all the same
+    if (refused == noErr || isShutOut(refused, side))  // a film without its type is one all the same
+      return OSErr{noErr};
+    removeSideFile(side);  // the disk may have it all the same
+    return refused;
   });
   if (error) {
     unlink(path.c_str());

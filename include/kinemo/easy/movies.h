@@ -249,7 +249,7 @@ inline void save(Movie movie, const std::string& path) {
   const Film saved(FlattenMovieDataToDataRef(movie, flattenAddMovieToDataFork, file.dataRef, file.type,
                                              'KNPL', 0, createMovieFileDeleteCurFile));
   const OSErr error = GetMoviesError();
-  if (error != noErr && isNew) std::filesystem::remove(path, ignored);
+  if (error != noErr && isNew) DeleteMovieStorage(file.dataRef, file.type);  // and what is kept beside it
   checkWritten(error, movie, path);
 }
 
