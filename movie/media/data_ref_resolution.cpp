@@ -234,7 +234,12 @@ class Search {
   }
 
   static void put(const Reference& to, Handle dataRef, OSType type) {
+    // Of a clip that lost its end the file can't tell all marks again. The user may have chosen another one.
+    OwnedHandle marks;
+    if (type == 'alis' && likenessOfFile(to.handler(), to.index, dataRef) != Likeness::other)
+      MediaGetPrivateInfo(to.handler(), mediaDataMarks, to.index, marks.out());
     MediaSetDataRefBlob(to.handler(), to.index, dataRef, type);
+    if (Handle{marks}) MediaSetPrivateInfo(to.handler(), mediaDataMarks, to.index, Handle{marks});
   }
 
   using Name = std::pair<OSType, std::string>;
