@@ -66,7 +66,7 @@ TEST(Naming, FilesNeedNoNumbers) {
   for (const std::size_t length : {1, 63, 76}) EXPECT_EQ(pathOf(refOf(called(length))), called(length));
   for (const std::size_t length : {1, 63}) EXPECT_EQ(pathOf(specOf(called(length))), called(length));
   EXPECT_NE(infoOf(refOf(called(1))).node, infoOf(refOf(called(2))).node);
-  EXPECT_EQ(specOf(writeFile(scratchFolder() / "b" / "film.mov")).folder, before + 1);
+  EXPECT_EQ(+specOf(writeFile(scratchFolder() / "b" / "film.mov")).folder, before + 1);
   for (const std::size_t length : {77, 255}) {
     EXPECT_EQ(pathOf(refOf(called(length))), called(length));
     EXPECT_EQ(pathOf(specOf(called(length))), called(length));
