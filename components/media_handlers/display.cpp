@@ -29,6 +29,10 @@
 
 void Display::lookAgain() {
   ++changes;
+  wantTurn();
+}
+
+void Display::wantTurn() const {
   if (idleManager) KMIdleManagerSetNextIdleTimeNow(idleManager);
 }
 

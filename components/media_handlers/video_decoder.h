@@ -36,7 +36,10 @@ class VideoDecoder {
   // An error: a picture that was made ahead has fewer pixels than are seen, and cannot get them.
   [[nodiscard]] OSErr makeLargeEnough(Picture* picture) { return upcoming_->makeLargeEnough(picture); }
   // What was made ahead is too small by now, or its clip is over.
-  void endUpcoming() { upcoming_->end(); }
+  void endUpcoming() {
+    upcoming_->end();
+    begunBack_ = {};
+  }
   // Comes before the sample that is to be shown is rendered. Where the film is about to come to one of another clip, its
   // pictures begin, and nobody waits for them; 0: it is not. The answer is whether there is more to do until then.
   bool comeTo(std::int64_t shown, std::int64_t nextClip);
