@@ -24,8 +24,9 @@
 
 namespace {
 
-// In this scale what nobody is to see takes no time that counts.
-constexpr TimeScale fineScale = 12000;
+// In these scales what nobody is to see takes no time that counts, also where programs that know no edits show it: behind a
+// hundred cuts there can be ten thousand such pictures, and all that follows comes later than its sound by their time.
+constexpr TimeScale fineScales[] = {90000, 12000};
 
 // Whether decoders do not forget with a key frame what came before. Then they go on counting the pictures, by which they put
 // them into their order, although the film may have left some out.
@@ -101,12 +102,16 @@ OSErr PlannedPictures::refineScale() {
   const bool isPlain = scenes_.size() == 1 && scenes_[0].edits.size() == 1 &&
                        scenes_[0].edits[0].rate == fixedOne &&
                        scenes_[0].first <= (*source())->displayStartTime;
-  if (scenes_.empty() || scale_ >= fineScale || isPlain) return noErr;
-  // Files have 32 bits for the times of a media.
-  const TimeScale finer = (fineScale + scale_ - 1) / scale_ * scale_;
-  if (convertedToScale(scenes_.back().endInMovie(), movieScale_, finer) >= INT32_MAX) return noErr;
-  scale_ = finer;
-  return SetMediaTimeScale_priv(target(), finer);
+  if (scenes_.empty() || isPlain) return noErr;
+  for (const TimeScale fine : fineScales) {
+    if (scale_ >= fine) break;
+    const TimeScale finer = (fine + scale_ - 1) / scale_ * scale_;
+    // Files have 32 bits for the times of a media, and what is hidden comes on top.
+    if (convertedToScale(scenes_.back().endInMovie(), movieScale_, finer) >= INT32_MAX / 2) continue;
+    scale_ = finer;
+    return SetMediaTimeScale_priv(target(), finer);
+  }
+  return noErr;
 }
 
 void PlannedPictures::findGaps() {

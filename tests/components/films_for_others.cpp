@@ -704,6 +704,28 @@ TEST(FilmsForOthers, AreSilentInGapsOfCompressedSound) {
   ExitMovies();
 }
 
+// Some know no edits, and show all pictures that lead to a cut, one after the other.
+TEST(FilmsForOthers, HardlyFallBehindTheirSoundWhereEditsAreUnknown) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  EnterMovies();
+  ASSERT_TRUE(
+      ffmpeg("-f lavfi -i testsrc=s=64x64:r=25 -frames:v 200 -pix_fmt yuv420p -c:v libx264 -g 250 clip.mov"));
+  const Movie film = NewMovie(newMovieActive);
+  constexpr int cuts = 40, perCut = 5;
+  for (int i = 0; i < cuts; ++i) {
+    const MovieIn clip("clip.mov");
+    const TimeScale scale = GetMovieTimeScale(clip.movie);
+    ASSERT_EQ(
+        InsertMovieSegment(clip.movie, film, 190 * scale / 25, perCut * scale / 25, GetMovieDuration(film)),
+        noErr);
+  }
+  ASSERT_EQ(save(film, inOnePiece, "saved.mov"), noErr);
+  DisposeMovie(film);
+  ASSERT_TRUE(ffmpeg("-ignore_editlist 1 -i saved.mov -r 25 -fps_mode cfr -pix_fmt gray -f rawvideo shown"));
+  EXPECT_NEAR(static_cast<double>(read("shown").size()) / (64 * 64), cuts * perCut, 4);
+  ExitMovies();
+}
+
 // Some play all packets, one after the other, and know neither edits nor times.
 TEST(FilmsForOthers, HaveHardlyMorePacketsThanSoundThatIsHeard) {
   if (!hasFFmpeg()) GTEST_SKIP();
