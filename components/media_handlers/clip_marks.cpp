@@ -80,27 +80,42 @@ std::optional<Bytes> bytesOf(ComponentInstance data) {
 
 // One lies at the very beginning of what the film has of the clip: another clip in its place can end soon after that.
 // Each lies about twice as far behind the first as the one before it, so that a recording needs few of them however long it
-// gets. The last ones stay.
+// gets, and only the last ones stay. One more moves along with the end: of a film that was rendered anew with other credits
+// all else is the same.
 void ClipMarks::add(std::int64_t start, std::int64_t end) {
   end_ = std::max(end_, end);
   if (!marks_.empty() && start < marks_.front().start) {
     const std::int64_t size =
         std::min<std::int64_t>({end, marks_.front().start, limitedSum(start, largestMark)}) - start;
-    if (marks_.size() == mostMarks) marks_.erase(marks_.begin() + 1);
-    marks_.insert(marks_.begin(), {start, static_cast<std::uint32_t>(size), 0, 0});
-    change_.reset();
+    insert(0, start, start + size);
   }
+  // Its size tells less: zeros at its end are left out.
+  const bool isEndMarked = !marks_.empty() && end <= limitedSum(marks_.back().start, largestMark);
+  if (!isEndMarked && marks_.size() > 1 && marks_.back().start < placeBehind(marks_.size() - 2))
+    marks_.pop_back();
   while (start < end) {
-    if (!marks_.empty()) {
-      const std::int64_t last = marks_.back().start;
-      const std::int64_t distance = limitedDifference(last, marks_.front().start);
-      start = std::max(start, limitedSum(last, limitedSum(distance, marks_.back().size)));
-      if (start >= end) return;
-    }
-    if (marks_.size() == mostMarks) marks_.erase(marks_.begin() + 1);
-    marks_.push_back({start, static_cast<std::uint32_t>(std::min(end - start, largestMark)), 0, 0});
-    change_.reset();
+    const std::int64_t next = marks_.empty() ? start : std::max(start, placeBehind(marks_.size() - 1));
+    if (next >= end) break;
+    insert(marks_.size(), next, end);
   }
+  const std::int64_t last = std::max(start, limitedDifference(end, largestMark));
+  if (!isEndMarked && last < end && last > marks_.back().start) insert(marks_.size(), last, end);
+}
+
+// Where the next one lies at the earliest, unless it is that of the end.
+std::int64_t ClipMarks::placeBehind(std::size_t index) const {
+  const std::int64_t start = marks_[index].start;
+  return limitedSum(start, limitedSum(limitedDifference(start, marks_.front().start), marks_[index].size));
+}
+
+void ClipMarks::insert(std::size_t index, std::int64_t start, std::int64_t end) {
+  if (marks_.size() == mostMarks) {
+    marks_.erase(marks_.begin() + 1);
+    if (index > 0) --index;
+  }
+  const auto size = static_cast<std::uint32_t>(std::min(end - start, largestMark));
+  marks_.insert(marks_.begin() + static_cast<std::ptrdiff_t>(index), {start, size, 0, 0});
+  change_.reset();
 }
 
 bool ClipMarks::isWhole(ComponentInstance data) {

@@ -30,6 +30,9 @@ class ClipMarks {
   void lookAgain() { change_.reset(); }
 
  private:
+  std::int64_t placeBehind(std::size_t index) const;
+  void insert(std::size_t index, std::int64_t start, std::int64_t end);
+
   std::vector<ClipMark> marks_;
   std::int64_t end_ = 0;
   std::optional<std::uint64_t> change_;  // for which the answer is

@@ -272,6 +272,17 @@ TEST_F(LostClips, AreMissingWhenTheyWereRenderedAnewWhileTheirProjectWasOpen) {
   }
 }
 
+TEST_F(LostClips, AreMissingWhenOnlyTheirEndWasRenderedAnew) {
+  const std::string clip = "disk/card/clip.mov";
+  const std::string film(20'000, 'f'), credits(3000, 'c'), corrected(3000, 'd');
+  makeFilm(clip, {film.c_str(), credits.c_str()});
+  makeProject({clip});
+  renderAnew(clip, {film.c_str(), corrected.c_str()});
+  EXPECT_EQ(plays(), "") << "other pictures end at other places, and would be noise";
+  renderAnew(clip, {film.c_str(), credits.c_str()});
+  EXPECT_NE(plays(), "");
+}
+
 TEST_F(LostClips, AreOffInOpenProjectsAsLongAsAnotherFilmLiesInTheirFile) {
   const std::string clip = "disk/card/clip.mov";
   // Its movie atom comes last.
