@@ -1,6 +1,7 @@
 #include "moviefile/files/storage.h"
 
 #include "foundation/aliases.h"
+#include "host/aliases.h"
 #include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/calls/data_handler.h"
@@ -139,7 +140,15 @@ bool HandlerStorage::isShared() {
 }
 OSErr HandlerStorage::findFile(FSRef* file, bool* isFile) {
   if (isReplaced(handler_)) return fnfErr;
-  return findFileOf(handler_, file, isFile);
+  const OSErr error = findFileOf(handler_, file, isFile);
+  if (error != noErr || *isFile) return error;
+  // It may have another name by now.
+  OwnedHandle alias;
+  bool isChanged = false;
+  *isFile = DataHGetDataRefAsType(handler_, 'alis', alias.out()) == noErr && alias &&
+            DataHResolveDataRef(handler_, alias, &isChanged, true) == noErr && isChanged &&
+            FSResolveAlias(nullptr, alias, file, nullptr) == noErr;
+  return noErr;
 }
 
 OSErr MovieStorage::check(Movie movie) {

@@ -588,6 +588,27 @@ TEST_F(SavedAgain, WithClipsWhoseFileIsThereNoMore) {
   }
 }
 
+// The program keeps the film's storage open while somebody tidies up.
+TEST_F(SavedAgain, InAStorageThatHasAnotherNameByNow) {
+  makeFilm("clip.mov");
+  makeFilm("film.mov", "k");
+  const std::string path = folder_ / "film.mov";
+  OwnedHandle dataRef;
+  OSType type = 0;
+  KMNewDataReferenceFromFullPath(path.c_str(), path.size(), posixPathStyle, 0, dataRef.out(), &type);
+  ComponentInstance storage = nullptr;
+  ASSERT_EQ(OpenMovieStorage(dataRef, type, dataRefCanRead | dataRefCanWrite, &storage), noErr);
+  Movie clip = open("clip.mov"), film = open("film.mov");
+  ASSERT_EQ(InsertMovieSegment(clip, film, 0, 3 * frame, 0), noErr);
+  DisposeMovie(clip);
+  fs::rename(path, folder_ / "renamed.mov");
+  fs::remove(folder_ / "clip.mov");
+  EXPECT_EQ(UpdateMovieInStorage(film, storage), noErr);
+  EXPECT_EQ(CloseMovieStorage(storage), noErr);
+  DisposeMovie(film);
+  EXPECT_EQ(shownBy("renamed.mov"), "rgbk");
+}
+
 // The first track's handler lets another program replace the clip's file when half of the movie is written.
 TEST_F(SavedAgain, WithAClipWhoseFileIsReplacedMeanwhile) {
   static constexpr ComponentOperation operations[] = {{MediaHandlerInitSelector, accept},
