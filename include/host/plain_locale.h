@@ -26,7 +26,8 @@ class PlainLocale {
 
 // For names that follow no language, such as those of formats and servers.
 inline bool isSameWithoutCase(std::string_view a, std::string_view b) {
-  return a.size() == b.size() && strncasecmp_l(a.data(), b.data(), a.size(), PlainLocale::plain()) == 0;
+  if (a.size() != b.size()) return false;
+  return a.empty() || strncasecmp_l(a.data(), b.data(), a.size(), PlainLocale::plain()) == 0;
 }
 inline bool beginsWithoutCase(std::string_view text, std::string_view beginning) {
   return isSameWithoutCase(text.substr(0, beginning.size()), beginning);
