@@ -29,10 +29,6 @@
 
 void Display::lookAgain() {
   ++changes;
-  wantTurn();
-}
-
-void Display::wantTurn() const {
   if (idleManager) KMIdleManagerSetNextIdleTimeNow(idleManager);
 }
 
@@ -291,9 +287,11 @@ bool takeSample(MediaHandler* handler, ShownSample shown, TimeValue time, bool c
   Display& display = handler->display;
   shown.waits = false;
   if (display.rate > 0) shown.shownSince = firstOnTheWay(handler, time);
+  // Backwards each picture needs most of those before, and a new one would always be wanted before it is
+  // there.
   shown.canComeLater =
-      display.rate != 0 ||
-      (callerComesAgain && !(hasCodec(*handler) && handler->decoder.beginsWith(shown.number)));
+      display.rate > 0 || (display.rate == 0 && callerComesAgain &&
+                           !(hasCodec(*handler) && handler->decoder.beginsWith(shown.number)));
   // The next picture mostly has the size of this one, and takes over its memory.
   const OSErr error =
       shown.number == 0 ? OSErr{noErr} : handler->kind->render(handler, shown, &display.picture);

@@ -60,22 +60,19 @@ struct Display {
 
   // Something has changed: the media wants its next turn at once.
   void lookAgain();
-  void wantTurn() const;
   // Data is on its way, or a picture is still being decoded: it wants one soon, also when the movie stands
   // still.
   void lookSoon() const;
   // Whether the window where the pictures go is hidden or minimized.
   bool isHidden() const;
-  // What is shown when stays as it is.
   void drawAgain() {
     isStale = true;
-    wantTurn();
+    lookAgain();
   }
   // The sample itself looks otherwise now.
   void renderAgain() {
     sample = 0;
-    isStale = true;
-    lookAgain();
+    drawAgain();
   }
 };
 

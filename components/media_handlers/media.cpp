@@ -92,7 +92,7 @@ OSErr movieIsComplete(MediaHandler* handler, const MediaMovieCompleteRecord* rec
   display.port = record->port;
   display.device = record->gdevice;
   dropError("a movie without memory for it shows all of the picture", display.matte.set(record->matte));
-  display.renderAgain();
+  display.drawAgain();
   if (!(record->flags & newMovieDontResolveDataRefs)) handler->data().holdFiles();
   return findPlayedData(handler) == FoundData::none ? unresolvedDataRef : OSErr{noErr};
 }

@@ -75,17 +75,6 @@ std::int64_t VideoDecoder::timeOf(std::int64_t sample) const {
 }
 
 OSErr VideoDecoder::render(const ShownSample& shown, Picture* picture) {
-  Display& display = handler_.display;
-  if (picture != &display.picture || display.rate >= 0) return renderWanted(shown, picture);
-  ShownSample next = shown;
-  if (begunBack_.sample != 0 && begunBack_.changes == display.changes) next.number = begunBack_.sample;
-  const OSErr error = renderWanted(next, picture);
-  begunBack_ = {error == dataStillArriving ? next.number : 0, display.changes};
-  if (error == noErr && next.number != shown.number) display.isDecoding = true;
-  return error;
-}
-
-OSErr VideoDecoder::renderWanted(const ShownSample& shown, Picture* picture) {
   const std::int64_t sample = shown.number;
   const bool plays =
       shown.canComeLater && handler_.display.rate > 0 && shown.shownSince != UpcomingPictures::noOther;
@@ -252,7 +241,6 @@ void VideoDecoder::forget() {
   codec_ = nullptr;
   asksAgainAt_ = 0;
   latest_ = 0;
-  begunBack_ = {};
   forgetOwn();
 }
 
@@ -278,8 +266,10 @@ bool VideoDecoder::usesUpcoming(const ShownSample& shown, bool plays) {
   const std::int64_t sample = shown.number;
   const bool isNearer = !shown.canComeLater && beginsWith(sample);
   if (!isNearer && upcoming_->leadTo(sample) && (plays || !upcoming_->lack(sample))) return true;
-  const bool goesBack = handler_.display.rate < 0 || goesBackTo(sample);
-  if (shown.canComeLater && HostNanoseconds() >= asksAgainAt_ && handler_.display.format == 32) {
+  // In a film that plays backward each picture needs most of those before.
+  const bool goesBack = goesBackTo(sample),
+             comesSoon = shown.canComeLater && (!goesBack || handler_.display.rate == 0);
+  if (comesSoon && HostNanoseconds() >= asksAgainAt_ && handler_.display.format == 32) {
     if (const Component codec = findCodec(sample)) {
       if (upcoming_->begin(codec, handler_.samples().decodingStart(sample, timeOf(sample)), goesBack))
         return true;

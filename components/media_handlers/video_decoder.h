@@ -36,10 +36,7 @@ class VideoDecoder {
   // An error: a picture that was made ahead has fewer pixels than are seen, and cannot get them.
   [[nodiscard]] OSErr makeLargeEnough(Picture* picture) { return upcoming_->makeLargeEnough(picture); }
   // What was made ahead is too small by now, or its clip is over.
-  void endUpcoming() {
-    upcoming_->end();
-    begunBack_ = {};
-  }
+  void endUpcoming() { upcoming_->end(); }
   // Comes before the sample that is to be shown is rendered. Where the film is about to come to one of another clip, its
   // pictures begin, and nobody waits for them; 0: it is not. The answer is whether there is more to do until then.
   bool comeTo(std::int64_t shown, std::int64_t nextClip);
@@ -58,7 +55,6 @@ class VideoDecoder {
   };
   using Frames = std::list<Frame>;
 
-  [[nodiscard]] OSErr renderWanted(const ShownSample& shown, Picture* picture);
   // A large film that plays needs a codec that decodes ahead.
   bool usesUpcoming(const ShownSample& shown, bool plays);
   Component findCodec(std::int64_t sample);
@@ -103,14 +99,8 @@ class VideoDecoder {
   std::int64_t latest_ = 0;    // the one whose picture was given last
   std::int64_t wanted_ = 0;    // the last one that was asked for
   std::uint64_t takenAt_ = 0;  // when somebody got the last picture
-  // Of a film that plays backward: each picture needs most of those before, and if a new one were wanted meanwhile, none
-  // would ever be there.
-  struct {
-    std::int64_t sample = 0;
-    std::uint32_t changes = 0;  // of the display
-  } begunBack_;
-  Frames kept_;               // from the way to the last one
-  std::list<Picture> spare_;  // the memory of some that have gone
+  Frames kept_;                // from the way to the last one
+  std::list<Picture> spare_;   // the memory of some that have gone
 
   UpcomingPictures ahead_[2]{UpcomingPictures(handler_), UpcomingPictures(handler_)};
   UpcomingPictures *upcoming_ = &ahead_[0],

@@ -244,58 +244,6 @@ TEST_F(DecodingAhead, ShowsNothingBeforeThePlaceWhereAFilmIsSent) {
   EXPECT_TRUE(showsAfter([&] { return film.shade() >= CodecAhead::shadeOf(sentTo); }));
 }
 
-// Each picture needs most of those before. The window must not stand still until they are made, and a film that always wanted
-// a new one would show none.
-TEST_F(DecodingAhead, ComesToPicturesBackwardWhileTheFilmMovesOn) {
-  CodecAhead::manner = CodecAhead::inOrder;
-  const Seen film;
-  const auto comes = [&](auto isTrue) {
-    return comesTrue([&] {
-      StoppedClock().advance(0.0001);
-      UpdateMovie(film.movie);  // as a program does that draws each picture itself
-      MoviesTask(film.movie, 0);
-      return isTrue();
-    });
-  };
-  constexpr int first = 28;
-  film.at(first);
-  CodecAhead::drawn = 0;
-  CodecAhead::stopsBefore = first - 2;
-  CodecAhead::hasStopped = false;
-  SetMovieRate(film.movie, -normalSpeed);
-  EXPECT_TRUE(comes([] { return CodecAhead::hasStopped.load(); }));
-  StoppedClock().advance(0.5);
-  EXPECT_TRUE(comes([&] { return GetMovieTime(film.movie, nullptr) < (first - 10) * CodecAhead::duration; }));
-  CodecAhead::stopsBefore = -1;
-  CodecAhead::stopsBefore.notify_all();
-  EXPECT_TRUE(comes([&] { return film.shade() == CodecAhead::shadeOf(first - 1); })) << film.shade();
-  EXPECT_TRUE(comes([&] { return film.shade() < CodecAhead::shadeOf(first - 10); })) << film.shade();
-  EXPECT_EQ(CodecAhead::drawn, 0);
-}
-
-TEST_F(DecodingAhead, ShowsNoPictureFromBeforeAGapThatAFilmHasPassedBackward) {
-  CodecAhead::manner = CodecAhead::inOrder;
-  const Seen film;
-  constexpr TimeValue duration = CodecAhead::duration;
-  InsertEmptyMovieSegment(film.movie, 20 * duration, 20 * duration);
-  film.at(48);
-  SetMovieRate(film.movie, -normalSpeed);
-  const auto passesTo = [&](int picture) {
-    StoppedClock().advance((GetMovieTime(film.movie, nullptr) - (picture + 0.5) * duration) / 600);
-    MoviesTask(film.movie, 0);
-  };
-  passesTo(46);
-  passesTo(30);
-  const int nothing = film.shade();
-  passesTo(18);
-  EXPECT_TRUE(comesTrue([&] {
-    StoppedClock().advance(0.0001);
-    MoviesTask(film.movie, 0);
-    return film.shade() != nothing;
-  }));
-  EXPECT_LE(film.shade(), CodecAhead::shadeOf(18));
-}
-
 TEST_F(DecodingAhead, MakesPicturesAsLargeAsTheyAreSeen) {
   CodecAhead::manner = CodecAhead::inOrder;
   const Seen film;
