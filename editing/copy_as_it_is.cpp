@@ -153,11 +153,10 @@ OSErr copyAsItIs(Movie movie, std::vector<KMNewMovieProperty> wishes, Movie* cop
   }
   if (error != noErr) return error;
   Handle place = stored;
-  bool isTrue = true, keepsPitch = (*movie)->sound.pitchControl;
+  bool isTrue = true;
   wishes.insert(wishes.begin(), {'dloc', 'rezh', sizeof place, &place, 0});
   wishes.push_back({'mins', 'rdrn', sizeof isTrue, &isTrue, 0});
   wishes.push_back({'mins', 'aaln', sizeof isTrue, &isTrue, 0});
-  wishes.push_back({'audi', 'aucp', sizeof keepsPitch, &keepsPitch, 0});
   Movie opened = nullptr;
   error = NewMovieFromProperties_priv(static_cast<std::uint32_t>(wishes.size()), wishes.data(), 0, nullptr,
                                       &opened);

@@ -276,7 +276,6 @@ void Sound::readAheadFrom(std::int64_t movieFrame) {
                       });
   }
   if (source.channels() == 0) return;
-  if (const bool keeps = source.keepsPitch(); std::exchange(keepsPitch_, keeps) != keeps) forget();
   tellPart();
   const auto read = [this](auto... stretch) { return this->read(stretch...); };
   const std::int64_t frame = goesBack_ ? -movieFrame : movieFrame;

@@ -92,7 +92,6 @@ class Sound {
   double rate_ = 0;       // the format that was asked for last
   std::uint32_t channels_ = 0;
   std::vector<std::uint8_t> usedLayout_;
-  bool keepsPitch_ = false;              // what was read ahead, in edits of another speed
   int timesGrown_ = 0;                   // the data, as far as it was read ahead
   double secondsAhead_ = 1;              // that were read, at the speed of now
   std::optional<AudioPlayedPart> part_;  // as the context knows it

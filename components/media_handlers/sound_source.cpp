@@ -314,27 +314,21 @@ FoundSound SoundSource::readStretch(const Stretch& stretch, std::int64_t first, 
       std::ceil((static_cast<double>(end) / mediaScale - seconds) / stretch.speed * rate - 1e-6);
   *done = static_cast<std::uint32_t>(std::clamp(untilEnd, 1.0, static_cast<double>(frames)));
 
+  // How far the media is shifted is the same for the whole edit, so that no sample is lost or heard twice. Where an
+  // edit begins between two frames, its media's time was rounded up already.
   const double mediaRate = description.samples.sampleRate / description.stretch;
   // Of sound that goes by so fast most is left out, and only what is around each frame is read.
   constexpr double wholeSpeed = 16, mostAtOnce = 0x1000;
   const double passed = std::abs(mediaRate / rate * stretch.speed);
   if (passed > wholeSpeed)
     *done = static_cast<std::uint32_t>(std::clamp(mostAtOnce / passed, 1.0, static_cast<double>(*done)));
-  const bool isSlowed = stretch.speed > 0 && passed <= wholeSpeed && stretch.speed != description.stretch;
-  const FoundSound found = isSlowed && keepsPitch() ? readAtOwnPitch(description, stretch, first, *done)
-                                                    : readAtSpeed(description, stretch, first, *done);
+  const auto shift = static_cast<std::int64_t>(
+      std::floor((stretch.mediaStart - stretch.start * stretch.speed) * mediaRate + 1e-4));
+  const FoundSound found = mediaRate / rate * stretch.speed == 1
+                               ? readMedia(description, first + shift, *done, &samples_)
+                               : interpolate(description, stretch, rate, first, *done);
   if (found == FoundSound::sound) mix(description, *done, offset, channels);
   return found;
-}
-
-// How far the media is shifted is the same for the whole edit, so that no sample is lost or heard twice. Where an edit
-// begins between two frames, its media's time was rounded up already.
-FoundSound SoundSource::readAtSpeed(const Description& description, const Stretch& stretch,
-                                    std::int64_t first, std::uint32_t frames) {
-  const double rate = frameRate(), mediaRate = description.samples.sampleRate / description.stretch;
-  if (mediaRate / rate * stretch.speed != 1) return interpolate(description, stretch, rate, first, frames);
-  const double shift = std::floor((stretch.mediaStart - stretch.start * stretch.speed) * mediaRate + 1e-4);
-  return readMedia(description, first + static_cast<std::int64_t>(shift), frames, &samples_);
 }
 
 // Reads frames of the track, in its rate, where those of the media go by faster or slower.

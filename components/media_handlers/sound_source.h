@@ -1,8 +1,6 @@
 // The sound of a track, as its edits put it together: reads any stretch of it from the media's data.
 #pragma once
 
-#include <array>
-#include <map>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -36,9 +34,6 @@ class SoundSource {
   std::uint32_t channels() { return isReadable() ? descriptions_[widest_].samples.channelsPerFrame : 0; }
   // In which frames of this media are counted, also of those that nobody decodes.
   double frameRate() { return isReadable() ? sampleRate() : format().sampleRate; }
-
-  // Whether sound that edits play faster or slower stays as high as it is.
-  bool keepsPitch() const;
 
   // Reads floats from this frame on, counted from the beginning of the movie. Where the track plays nothing
   // there is silence. Without waiting there is nothing where the data is on its way, nor for who asks while it is
@@ -79,16 +74,8 @@ class SoundSource {
                                             std::int64_t* end) const;
   FoundSound readStretch(const Stretch& stretch, std::int64_t first, std::uint32_t frames,
                          std::uint32_t offset, float* const* channels, std::uint32_t* done);
-  // Both put what they read into `samples_`.
-  FoundSound readAtSpeed(const Description& description, const Stretch& stretch, std::int64_t first,
-                         std::uint32_t frames);
   FoundSound interpolate(const Description& description, const Stretch& stretch, double rate,
                          std::int64_t first, std::uint32_t frames);
-  // The same at the sound's own pitch: slowed_sound.cpp.
-  FoundSound readAtOwnPitch(const Description& description, const Stretch& stretch, std::int64_t first,
-                            std::uint32_t frames);
-  Stretch pieceOf(const Description& description, const Stretch& stretch, std::int64_t number);
-  std::int64_t findJoint(const Description& description, const Stretch& stretch, std::int64_t number);
   void continueClip(const Description& description, std::int64_t inside, std::int64_t from,
                     std::vector<std::vector<float>>* samples) const;
   void mix(const Description& description, std::uint32_t frames, std::uint32_t offset,
@@ -108,7 +95,4 @@ class SoundSource {
   std::vector<std::vector<float>> samples_;  // of each channel, as they were read last
   std::unique_ptr<AudioInterpolator> interpolator_;
   double interpolated_ = 0;  // the ratio that it is for
-  // How far the pieces of a slowed edit were moved, as far as they were read lately, and where that edit lies.
-  std::map<std::int64_t, std::int64_t> joints_;
-  std::array<double, 3> joined_{};
 };

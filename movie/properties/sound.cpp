@@ -75,7 +75,6 @@ OSErr setPitchControl(const PropertyWrite& write) {
     const Fixed rate = GetMovieRate_priv(movie);
     if (rate != 0) SetMovieRate_priv(movie, 0);
     error = switchProcessors(movie, isOn);
-    if (error == noErr) (*movie)->sound.pitchControl = isOn;  // its media ask for it when they go on
     if (rate != 0) SetMovieRate_priv(movie, rate);
   }
   if (error == noErr) (*movie)->sound.pitchControl = isOn;

@@ -65,11 +65,12 @@ OSErr makeContext(MovieAudioExtraction extraction, KMAudioContext* context) {
 
 OSErr makeClone(MovieAudioExtraction extraction, Movie movie, KMAudioContext context) {
   KMVisualContext noPictures = nullptr;
-  bool isActive = false;
+  bool isActive = false, keepsPitch = (*movie)->sound.pitchControl;
   return copyAsItIs(movie,
                     {{'ctxt', 'visu', sizeof noPictures, &noPictures, 0},
                      {'ctxt', 'audi', sizeof context, &context, 0},
-                     {'mprp', 'actv', 1, &isActive, 0}},
+                     {'mprp', 'actv', 1, &isActive, 0},
+                     {'audi', 'aucp', 1, &keepsPitch, 0}},
                     &extraction->clone);
 }
 

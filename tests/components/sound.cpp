@@ -486,41 +486,6 @@ TEST_F(SoundRoad, KeepsItsPitchWithoutAClickWhileTheSpeedChanges) {
     ASSERT_NEAR(sound[i] - sound[i - 1], sound[i - 1] - sound[i - 2], 0.003) << i;
 }
 
-// Who learns a language slows a part down, listens to it, and exports it.
-TEST_F(SoundRoad, KeepsItsPitchInPartsThatWereSlowedOrHastened) {
-  addSoundTrack(movie, 44100, 2, 4 * 44100, tone(437, 44100));
-  ScaleMovieSegment(movie, 44100, 44100, 2 * 44100);
-  ScaleMovieSegment(movie, 3 * 44100, 44100, 44100 * 2 / 3);
-  const auto expectPitch = [](const std::vector<float>& sound, double from, double frequency) {
-    ASSERT_GE(sound.size(), (from + 0.5) * 44100);
-    int waves = 0;
-    for (auto i = static_cast<std::size_t>(from * 44100); i < (from + 0.5) * 44100; ++i) {
-      waves += sound[i] < 0 && sound[i + 1] >= 0;
-      ASSERT_NEAR(sound[i + 2] - sound[i + 1], sound[i + 1] - sound[i], 0.006) << i;  // no click
-    }
-    EXPECT_NEAR(waves / 0.5, frequency, 4) << from;
-  };
-  for (const bool keepsPitch : {false, true}) {
-    EXPECT_EQ(KMSetMovieProperty(movie, 'audi', 'aucp', 1, &keepsPitch), noErr);
-    const std::vector<float> sound = extractSound(movie, 0, 4 * 44100);
-    expectPitch(sound, 0.4, 437);
-    expectPitch(sound, 1.7, keepsPitch ? 437 : 437 / 2.0);
-    expectPitch(sound, 3.1, keepsPitch ? 437 : 437 * 1.5);
-  }
-  // Exporters work on a copy.
-  Movie part = nullptr;
-  EXPECT_EQ(KMCopyMoviePart(movie, nullptr, 44100, 44100, &part), noErr);
-  expectPitch(extractSound(part, 0, 44100), 0.4, 437);
-  DisposeMovie(part);
-  SetMovieTimeValue(movie, 44100);
-  StartMovie(movie);
-  play(1);
-  const std::vector<float> sound = heard(), end(sound.end() - 24000, sound.end());
-  int waves = 0;
-  for (std::size_t i = 1; i < end.size(); ++i) waves += end[i - 1] < 0 && end[i] >= 0;
-  EXPECT_NEAR(waves / 0.5, 437, 4);
-}
-
 TEST_F(SoundRoad, TellsWhichFrequencyIsLoudest) {
   constexpr std::uint32_t bandCount = 16;
   addSoundTrack(movie, 44100, 2, 2 * 44100, tone(2000, 44100));
