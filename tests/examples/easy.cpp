@@ -271,6 +271,20 @@ TEST(Easy, AFilmThatFindsNoRoomLeavesNothing) {
             0);
 }
 
+TEST(Easy, AFilmThatFindsNoRoomLeavesTheOlderOneOfItsAddress) {
+  EXPECT_EQ(easy::run([&] {
+              easy::NewFilm made("older.mov", 1, 1);
+              made.addFrame('raw ', 1, 1, "ARGB", 1);
+              made.save();
+              const easy::Film film = easy::open("older.mov");
+              const std::string address = "file://" + std::filesystem::absolute("older.mov").string();
+              failDiskAt(DiskFailure::refuses, static_cast<int>(diskOperations().size() + 1));
+              EXPECT_NE(textOf([&] { easy::save(film, address); }), "");
+              EXPECT_TRUE(std::filesystem::exists("older.mov"));
+            }),
+            0);
+}
+
 // As with /dev/stdout, which is a link, when another program reads what this one writes.
 TEST(Easy, PicturesGoThroughPipes) {
   int ends[2];

@@ -244,7 +244,8 @@ inline void save(Movie movie, const std::string& path) {
   std::error_code ignored;
   if (isNoPlainFile(path)) throw Error{dupFNErr, path};
   if (!hasFolder(path)) throw Error{dirNFErr, path};
-  const bool isNew = !std::filesystem::exists(path, ignored) && !ignored;
+  // Of an address nobody knows here whether there was a film.
+  const bool isNew = !isAddress(path) && !std::filesystem::exists(path, ignored) && !ignored;
   const File file(path);
   const Film saved(FlattenMovieDataToDataRef(movie, flattenAddMovieToDataFork, file.dataRef, file.type,
                                              'KNPL', 0, createMovieFileDeleteCurFile));
