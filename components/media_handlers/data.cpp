@@ -265,7 +265,8 @@ bool MediaData::getFile(std::int16_t index, OwnedHandle* dataRef, OSType* type) 
 }
 bool MediaData::takeBack(std::int16_t index) {
   Place* const found = place(index);
-  const bool wasNotFound = found && found->attributes & dataRefWasNotResolved;
+  if (!found) return false;
+  const bool wasNotFound = found->attributes & dataRefWasNotResolved;
   if (!wasNotFound && !hasLostClip(index)) return false;
   OwnedHandle dataRef;
   OSType type = 0;

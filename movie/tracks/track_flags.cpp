@@ -106,6 +106,7 @@ void takeBackData(Track track) {
 }
 
 void lookForMissingData(Movie movie) {
+  // Who asks a media this lets it look again.
   forEachDataRef(movie, [](Media media, std::int16_t index) { isOtherData((*media)->handler, index); });
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) takeBackData((*movie)->tracks[i]);
 }
