@@ -1,10 +1,15 @@
 // Opening, calling and closing.
 #include <atomic>
+#include <cstdio>
 #include <cstring>
+#include <exception>
+#include <new>
+#include <string>
 
 #include "host/component_frame.h"
 #include "host/quorel/record.h"
 #include "host/quorel/slots.h"
+#include "host/system.h"
 
 namespace {
 
@@ -51,6 +56,20 @@ OSErr openOrCloseResult(ComponentResult result) {
   return notImplemented(result) ? noErr : static_cast<OSErr>(result);
 }
 
+// Of a plug-in's fault its author hears once, and not with each frame.
+ComponentResult answerForException(ComponentRecord* record, const std::exception& exception) {
+  if (!record->hasThrown.exchange(true)) {
+    return withoutExceptions([&] {
+      const std::string text = WithoutControlCharacters(
+          "Component \u201c" + record->name + "\u201d failed with an exception: " + exception.what());
+      SystemLog(3, text.c_str());
+      std::fprintf(stderr, "%s\n", text.c_str());
+      return ComponentResult{paramErr};
+    });
+  }
+  return paramErr;
+}
+
 void forget(ComponentInstance instance, ComponentRecord* record) {
   giveBackNumber(instance);
   --record->instanceCount;
@@ -67,8 +86,15 @@ ComponentResult CallComponentDispatch(ComponentCallBlock* block) {
   if (target.record->number == instance) return callThroughNewInstance(instance, block, place);
   const ComponentFunction function = target.record->operations.find(block->selector);
   if (!function) return answerForComponent(target.record, block);
-  const FramedCall frame;
-  return function(block, target.storage);
+  // Whoever calls has no way to go on with an exception, and on many threads it would end the program.
+  try {
+    const FramedCall frame;
+    return function(block, target.storage);
+  } catch (const std::bad_alloc&) {
+    return memFullErr;
+  } catch (const std::exception& exception) {
+    return answerForException(target.record, exception);
+  }
 }
 
 void SetComponentCallFrame(const ComponentCallFrame* frame) {

@@ -43,6 +43,7 @@ struct ComponentRecord {
   Component number = nullptr;
   std::atomic<std::int32_t> instanceCount = 0;
   std::atomic<std::intptr_t> refcon = 0;
+  std::atomic<bool> hasThrown = false;
 
   // Under the registry's lock:
   std::uint64_t place = 0;        // in the order of registration

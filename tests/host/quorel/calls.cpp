@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <new>
+#include <stdexcept>
 #include <string>
 
 #include "host/components.h"
+#include "host/system.h"
 
 namespace {
 
@@ -61,6 +64,27 @@ TEST(ComponentCalls, EveryKindOfParameterArrivesUnpacked) {
   EXPECT_EQ(Word(result), Word(text));
   // Other widths than the function names.
   EXPECT_EQ((callComponent<-30000, Word>(i, 1)), paramErr);
+}
+
+// A plug-in's author hears what was wrong, and the programs that use it go on.
+TEST(ComponentCalls, AnswerAnErrorForAnExceptionOfThePlugIn) {
+  const auto fail = [](Word) -> OSErr { throw std::out_of_range("no such row"); };
+  const auto needMemory = [](ComponentCallBlock*, Word) -> ComponentResult { throw std::bad_alloc(); };
+  static constexpr ComponentOperation operations[] = {{1, receiveCall<fail>}, {2, needMemory}};
+  const Component component = RegisterComponent({{'thro'}, 1, "Rows", operations});
+  const LogRecorder log;
+  for (int frame = 0; frame < 3; ++frame) {
+    const OwnedInstance i(OpenComponent(component));
+    EXPECT_EQ(callComponent<1>(i), paramErr);
+    EXPECT_EQ(callComponent<2>(i), memFullErr);
+  }
+  EXPECT_TRUE(log.contains("no such row"));
+  EXPECT_EQ(log.lines().size(), 1u);
+
+  static constexpr ComponentOperation opening[] = {{openComponentSelector, receiveCall<fail>}};
+  ComponentInstance instance = nullptr;
+  EXPECT_EQ(OpenAComponent(RegisterComponent({{'thro'}, 1, "Closed", opening}), &instance), paramErr);
+  EXPECT_EQ(instance, nullptr);
 }
 
 TEST(ComponentCalls, TheRegistryAnswersForInstancesAndSelectorsThatAreNotThere) {
