@@ -1,7 +1,6 @@
 #include "moviefile/files/film_version.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 #include <functional>
 #include <string_view>
@@ -145,13 +144,6 @@ class KnownFilms {
     return std::any_of(films_.begin(), films_.end(),
                        [&](const KnownFilm& each) { return each.movie == movie && each.isUnderName(file); });
   }
-  std::vector<FilmVersion> allOf(Movie movie) const REQUIRES(mutex) {
-    std::vector<FilmVersion> all;
-    for (const KnownFilm& each : films_) {
-      if (each.movie == movie) all.push_back(each.version);
-    }
-    return all;
-  }
   bool hasForOthers(Movie movie, const FileIdentity& file) const REQUIRES(mutex) {
     return std::any_of(films_.begin(), films_.end(), [&](const KnownFilm& each) {
       return each.movie != movie && each.version.identity == file;
@@ -269,27 +261,6 @@ bool isKnownFile(Movie movie, const FSRef& file) {
   KnownFilms& films = knownFilms();
   const Lock lock(films.mutex);
   return films.has(movie, file, identity);
-}
-
-static bool lieTogether(const FSRef& a, const FSRef& b) {
-  FSRef folder, other;
-  return FSGetCatalogInfo(&a, 0, nullptr, nullptr, nullptr, &folder) == noErr &&
-         FSGetCatalogInfo(&b, 0, nullptr, nullptr, nullptr, &other) == noErr &&
-         FSCompareFSRefs(&folder, &other) == noErr;
-}
-bool wasMadeBesideFilm(Movie movie, const FSRef& file) {
-  constexpr std::int64_t longestCopy = 600;  // seconds
-  const std::int64_t made = identityOf(file).seconds;
-  std::vector<FilmVersion> films;
-  {
-    KnownFilms& known = knownFilms();
-    const Lock lock(known.mutex);
-    films = known.allOf(movie);
-  }
-  return made != 0 && std::ranges::any_of(films, [&](const FilmVersion& film) {
-           return film.identity.seconds != 0 && std::abs(film.identity.seconds - made) <= longestCopy &&
-                  lieTogether(film.file, file);
-         });
 }
 
 bool wasFileReplaced(Movie movie, const FSRef& file, MovieStorage& storage) {

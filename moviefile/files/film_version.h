@@ -36,9 +36,6 @@ bool isOwnVersion(Movie movie, const FilmVersion& version);
 // Whether the movie was opened from this very file or saved there last, whatever others have put into it
 // since.
 bool isKnownFile(Movie movie, const FSRef& file);
-// Whether the file lies beside one of these and was made at about the same time, as where a project was copied, unpacked or
-// comes from a backup. Never on disks that do not know when files were made.
-bool wasMadeBesideFilm(Movie movie, const FSRef& file);
 // Whether another file has taken the place of one that the movie was opened from, saved in or made for. The storage
 // reads what is there now.
 bool wasFileReplaced(Movie movie, const FSRef& file, MovieStorage& storage);

@@ -36,22 +36,23 @@ OSErr checkIsNotImported(ComponentInstance dataHandler) {
   return error == noErr || error == componentNotThreadSafeErr ? noMovieFound : OSErr{noErr};
 }
 
-// A film can claim that. So it must have come with the file, or know what nobody else does.
-static bool isNewDataFile(const FileIdentity& known, const FSRef& file, Movie movie) {
-  return known.number != 0 && (identityOf(file) == known || wasMadeBesideFilm(movie, file));
+// Any film can claim that, but no stranger knows the number and the moment. A copy has others: also one that came with its
+// film, which an empty file of the user that lies there could be too.
+static bool isNewDataFile(const FileIdentity& known, const FSRef& file) {
+  return known.number != 0 && identityOf(file) == known;
 }
 
 OSErr checkIsForMedia(Media media, std::int16_t dataRefIndex, ComponentInstance dataHandler) {
   FileNaming naming;
   MediaGetPrivateInfo((*media)->handler, mediaFileNaming, dataRefIndex, &naming);
   FSRef file;
-  const Movie movie = (*(*media)->track)->movie;
-  if (!naming.isByFilm || !findFileOf(dataHandler, &file) || isKnownFile(movie, file)) return noErr;
+  if (!naming.isByFilm || !findFileOf(dataHandler, &file) || isKnownFile((*(*media)->track)->movie, file))
+    return noErr;
   HandlerStorage storage(dataHandler);
   FileLayout layout;
   if (const OSErr error = readLayout(storage, &layout))
     return isShortage(error) ? error : OSErr{noMovieFound};
-  const bool isKnown = hasClip((*media)->handler, dataRefIndex) || isNewDataFile(naming.newFile, file, movie);
+  const bool isKnown = hasClip((*media)->handler, dataRefIndex) || isNewDataFile(naming.newFile, file);
   return isKnown && layout.movies().empty() ? OSErr{noErr} : OSErr{noMovieFound};
 }
 

@@ -212,8 +212,7 @@ TEST_F(WhatFilmsWrite, IsInNoFileThatOnlyTheFilmNames) {
         atom('moov', atom('mdra', atom('dref', bigEndian({'url '}) + "film.mov" + '\0'))));
   std::size_t turn = 0;
   for (const auto& [name, contents] : victims) {
-    const fs::path victim = home / "documents" / name;
-    fs::create_directory(victim.parent_path());
+    const fs::path victim = home / name;
     write(victim, contents);
     fs::create_symlink(victim, home / "link");
     const DataRef references[] = {aliasOf(victim), url("file://" + victim.string()), aliasOf(home / "link")};
@@ -340,23 +339,20 @@ TEST_F(WhatFilmsWrite, IsInNoDataFileThatTookThePlaceOfItsOwn) {
   }
 }
 
-TEST_F(WhatFilmsWrite, IsInTheNewDataFileThatWasCopiedWithTheFilm) {
+TEST_F(WhatFilmsWrite, IsInTheDataFileThatWasCopiedWithTheFilm) {
   const fs::path project = home / "project", copy = home / "copy";
   fs::create_directory(project);
   write(project / "data", "");
-  const DataRef data = aliasOf(project / "data");
   ComponentInstance storage = nullptr;
   const Movie made = create(aliasOf(project / "film.mov"), &storage);
-  NewTrackMedia(NewMovieTrack(made, 0, 0, 0), 'vide', 600, data.handle, data.type);
+  EXPECT_EQ(add(addTrack(made, aliasOf(project / "data")), "first"), noErr);
   save(made, storage);
-  FSRef file;
-  ASSERT_EQ(FSPathMakeRef((project / "data").c_str(), &file, nullptr), noErr);
-  if (identityOf(file).seconds == 0) GTEST_SKIP() << "This disk does not know when files were made.";
+  const std::string contents = contentsOf(project / "data");
   fs::copy(project, copy);
   const Movie movie = open(aliasOf(copy / "film.mov"));
   EXPECT_EQ(addToLastTrack(movie), noErr);
   DisposeMovie(movie);
-  EXPECT_EQ(contentsOf(project / "data"), "");
+  EXPECT_EQ(contentsOf(project / "data"), contents);
   EXPECT_NE(contentsOf(copy / "data").find("attack"), std::string::npos);
 }
 
