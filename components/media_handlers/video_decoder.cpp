@@ -9,6 +9,8 @@
 #include "handler.h"
 #include "host/clock.h"
 #include "host/drop_error.h"
+#include "kinemo/calls/standard.h"
+#include "kinemo/decoding_ahead.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/image_descriptions.h"
@@ -50,6 +52,14 @@ OSErr openSequence(ImageDescriptionHandle image, OSType format, Picture* picture
   constexpr std::uint32_t usualQuality = 0x200;
   return DecompressSequenceBegin(sequence, image, picture->world(), nullptr, nullptr, nullptr, 0, nullptr, 0,
                                  usualQuality, anyCodec);
+}
+
+// Before a key frame. False: the codec keeps what it has, and needs all frames behind that.
+bool forgetsFrames(ICMSequence sequence) {
+  ComponentInstance codec = nullptr;
+  const std::uint8_t isTrue = 1;
+  return sequence && ICMSequenceGetInfo(sequence, sequenceCodec, &codec) == noErr && codec &&
+         KMSetComponentProperty(codec, decodingAhead, nothingFollowsFrames, sizeof isTrue, &isTrue) == noErr;
 }
 
 // The frame itself may be all right: it is tried once more.
@@ -143,12 +153,14 @@ bool VideoDecoder::goesOnTo(std::int64_t sample) const {
 
 // Goes on where that leads to the sample, or begins at a key frame.
 void VideoDecoder::goTo(std::int64_t sample) {
-  if (goesOnTo(sample)) return;
   const std::int64_t start = handler_.samples().decodingStart(sample, timeOf(sample));
-  // Codecs keep frames for those that build on them, and would take some of the other place for those of this
-  // one.
+  const bool goesOn = goesOnTo(sample);
+  if (goesOn && next_ != start) return;
+  // Codecs keep frames for those that build on them, and would take some of the other place, or of the clip before, for
+  // those of this one.
   const bool othersBuildOnIt = handler_.samples().syncSampleAtOrBehind(start + 1) != start + 1;
-  if (sequence_ && next_ != start && othersBuildOnIt) CDSequenceEnd(std::exchange(sequence_, nullptr));
+  if (goesOn && !(othersBuildOnIt && forgetsFrames(sequence_))) return;
+  if (!goesOn && othersBuildOnIt && sequence_) CDSequenceEnd(std::exchange(sequence_, nullptr));
   start_ = next_ = start;
 }
 

@@ -78,6 +78,18 @@ class Video {
   }
   FramesAhead* ahead() const { return ahead_.get(); }
 
+  OSErr finish() {
+    if (ahead_) {
+      ahead_->finish();
+      return noErr;
+    }
+    // H.265 numbers its pictures, and the decoder refuses one whose number is that of a picture which nobody took out. In
+    // other formats the next frames may build on earlier ones, though the film calls the first of them a key frame.
+    if (!decoder_.isOpen() || decoder_.context()->codec_id != AV_CODEC_ID_HEVC) return noSuchProperty;
+    avcodec_flush_buffers(decoder_.context());
+    return noErr;
+  }
+
  private:
   // Threads for whole frames would finish them later.
   static void prepare(AVCodecContext* context, void* video) {
@@ -161,9 +173,7 @@ OSErr setProperty(Video* video, OSType propertyClass, OSType property, Size size
   }
   if (size != 1 || !*value) return badPropertySize;
   if (property == decodesAhead) return video->decodeAhead();
-  if (property != nothingFollowsFrames || !video->ahead()) return noSuchProperty;
-  video->ahead()->finish();
-  return noErr;
+  return property == nothingFollowsFrames ? video->finish() : OSErr{noSuchProperty};
 }
 
 constexpr ComponentOperation operations[] = {{openComponentSelector, receiveCall<open>},

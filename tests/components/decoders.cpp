@@ -457,4 +457,34 @@ TEST_F(Decoders, ShowAndPlayPartsThatWerePasted) {
   }
 }
 
+// Pictures of H.265 have numbers, which come again with the same frames.
+TEST_F(Decoders, ShowTheEndOfAClipTwice) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  constexpr int width = 96, height = 64, first = 89;
+  ASSERT_TRUE(
+      ffmpeg("-f lavfi -i testsrc2=size=96x64:rate=25 -t 4 -pix_fmt yuv420p -c:v libx265 -preset fast "
+             "-x265-params log-level=none:open-gop=1:bframes=8:b-adapt=0:keyint=60 -tag:v hvc1 film.mov"));
+  const std::vector<Pixels> pictures = decodedByFFmpeg("film.mov", width, height);
+  ASSERT_EQ(pictures.size(), 100u);
+  const MovieIn clip("film.mov");
+  ASSERT_TRUE(clip.movie);
+  const Movie film = NewMovie(newMovieActive);
+  const TimeValue frame = GetMovieTimeScale(clip.movie) / 25;
+  std::vector<std::size_t> order;
+  for (const int length : {9, 11}) {
+    EXPECT_EQ(InsertMovieSegment(clip.movie, film, first * frame, length * frame, GetMovieDuration(film)),
+              noErr);
+    for (int i = 0; i < length; ++i) order.push_back(static_cast<std::size_t>(first + i));
+  }
+  const double scale = GetMovieTimeScale(film) / 25.0;
+  {
+    const Screen screen(film, width, height);
+    for (std::size_t i = 0; i < order.size(); ++i) {
+      const auto time = static_cast<TimeValue>((static_cast<double>(i) + 0.5) * scale);
+      EXPECT_LT(difference(screen.at(time), pictures[order[i]]), 1.0) << i;
+    }
+  }
+  DisposeMovie(film);
+}
+
 #endif
