@@ -29,6 +29,7 @@ class FragmentImporter : public ImporterState {
     if (error != noErr || !atom) return error;
     const HandleLock lock(atom);
     defaults_ = readFragmentDefaults({*atom, static_cast<std::size_t>(GetHandleSize(atom))});
+    if (const OSErr ended = endEdits()) return ended;
     known_ = GetMovieDuration(movie);
     // From now on others may paste into their media.
     for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
@@ -50,6 +51,10 @@ class FragmentImporter : public ImporterState {
       input_->waitForMore();
       error = goOn();
     }
+    if (selectionStart_ > GetMovieDuration(movie_)) return;
+    const bool wasChanged = HasMovieChanged(movie_);
+    SetMovieSelection(movie_, selectionStart_, selectionDuration_);
+    if (!wasChanged) ClearMovieChanged(movie_);
   }
 
   // Adds the fragments that have come.
@@ -117,6 +122,24 @@ class FragmentImporter : public ImporterState {
   OpenEdits openEdits;           // of tracks that have no samples yet
 
  private:
+  // The film gets shorter until its fragments have come, but what is marked in them stays so.
+  OSErr endEdits() {
+    const bool wasChanged = HasMovieChanged(movie_);
+    const TimeValue poster = GetMoviePosterTime(movie_);
+    TimeValue previewStart = 0, previewDuration = 0;
+    GetMoviePreviewTime(movie_, &previewStart, &previewDuration);
+    GetMovieSelection(movie_, &selectionStart_, &selectionDuration_);
+    for (std::int32_t i = 1; i <= GetMovieTrackCount(movie_); ++i) {
+      const Track track = GetMovieIndTrack(movie_, i);
+      const OSErr ended = GetTrackMedia(track) ? endEditsWithMedia(track) : OSErr{noErr};
+      if (ended != noErr) return ended;
+    }
+    SetMoviePosterTime(movie_, poster);
+    SetMoviePreviewTime(movie_, previewStart, previewDuration);
+    if (!wasChanged) ClearMovieChanged(movie_);
+    return noErr;
+  }
+
   // Sound that is there already is no reason to show nothing. A subtitle often is there long before the pictures
   // that it belongs to, and the film waits for those.
   OSErr keepLastPicture(bool isWhole) {
@@ -236,11 +259,12 @@ class FragmentImporter : public ImporterState {
   OwnedHandle dataRef_;
   std::unique_ptr<Input> input_;
   FragmentDefaults defaults_;
-  std::map<std::uint32_t, GrowingTrack> tracks_;  // by ID
-  TimeValue known_ = 0;                           // the duration of the movie when it was opened
-  std::int64_t next_ = 0;                         // behind the last fragment
-  std::optional<Fragment> rest_;                  // of the next one, what has not been added yet
-  int looksInVain_ = 0;                           // since something came
+  std::map<std::uint32_t, GrowingTrack> tracks_;          // by ID
+  TimeValue selectionStart_ = 0, selectionDuration_ = 0;  // of the whole film
+  TimeValue known_ = 0;                                   // the duration of the movie when it was opened
+  std::int64_t next_ = 0;                                 // behind the last fragment
+  std::optional<Fragment> rest_;                          // of the next one, what has not been added yet
+  int looksInVain_ = 0;                                   // since something came
   bool hasBegun_ = false, isOpening_ = true, hasFailed_ = false, hasAdded_ = false;
   bool hasMore_ = false;    // than whole fragments
   bool hasIndex_ = false;   // of all fragments, which is written last

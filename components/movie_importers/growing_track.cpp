@@ -82,6 +82,23 @@ void countFrames(Media media, TimeValue64 scale, TrackFragment* fragment) {
 
 }  // namespace
 
+OSErr endEditsWithMedia(Track track) {
+  constexpr Fixed normalRate = 0x10000;
+  constexpr TimeValue rounding = 2;
+  const Media media = GetTrackMedia(track);
+  TimeValue start = 0, duration = 0, mediaStart = 0;
+  Fixed rate = 0;
+  const std::int32_t count = GetTrackEditCount(track);
+  if (count == 0 || GetTrackEditInfo(track, count, &start, &duration, &mediaStart, nullptr, &rate) != noErr ||
+      mediaStart < 0 || rate != normalRate)
+    return noErr;
+  const TimeValue64 left = std::max<TimeValue64>(GetMediaDisplayEndTime(media) - mediaStart, 0);
+  const TimeValue64 there = convert(left, GetMediaTimeScale(media), GetMovieTimeScale(GetTrackMovie(track)));
+  if (duration <= there + rounding) return noErr;
+  const auto more = static_cast<TimeValue>(duration - there);
+  return DeleteTrackSegment(track, start + duration - more, more);
+}
+
 GrowingTrack::GrowingTrack(Track track, const std::optional<OpenEdit>& edit, bool fillsTime)
     : track_(track),
       media_(GetTrackMedia(track)),

@@ -16,6 +16,9 @@ struct OpenEdit {
   TimeValue64 longerFirst = 0;
 };
 
+// A last edit can be as long as the film with its fragments. Until they come the track plays what is there.
+[[nodiscard]] OSErr endEditsWithMedia(Track track);
+
 class GrowingTrack {
  public:
   // One that fills the time shows its first picture from the beginning.

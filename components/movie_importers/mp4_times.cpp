@@ -137,6 +137,9 @@ std::uint64_t soundScale(std::string_view movie) {
   return scale;
 }
 
+// In units of the movie: edits that differ by no more end together.
+constexpr std::uint64_t rounding = 2;
+
 }  // namespace
 
 Versioned::Versioned(std::string_view contents) : fields(contents) {
@@ -203,11 +206,16 @@ TrackEdits::TrackEdits(std::string_view track, const MovieScale& scale) : movieS
   do {
     // A track without edits plays all that there is, as does a last edit without a length.
     const bool isLast = left <= 1;
-    const std::uint64_t length = list.duration(), start = list.time();
+    std::uint64_t length = list.duration();
+    const std::uint64_t start = list.time();
     const std::uint32_t rate = left > 0 ? list.fields.next() : normalRate;
     const bool isEmpty = start == (list.timeSize == 8 ? UINT64_MAX : UINT32_MAX);
     const TimeValue64 mediaTime =
         isEmpty ? -1 : static_cast<TimeValue64>(std::min<std::uint64_t>(start, INT64_MAX));
+    // Others name the length of the film with its fragments.
+    const bool goesOn = scale.hasFragments() && isLast && !isEmpty && rate == normalRate &&
+                        scale.convert(length) > toMovie(mediaEnd_ - mediaTime) + rounding;
+    if (goesOn) length = 0;
     if (length == 0 && isLast && !isEmpty) {
       if (hasSamples && mediaTime < mediaEnd_) add(toMovie(mediaEnd_ - mediaTime), mediaTime, rate);
       if (!hasSamples) open = OpenEdit{static_cast<TimeValue64>(duration()), mediaTime};
@@ -246,7 +254,6 @@ void TrackEdits::add(std::uint64_t duration, TimeValue64 mediaTime, std::uint32_
 
 // Some writers name a length that nothing is there for. One that was rounded to `unit` may mean the end, too.
 void TrackEdits::endWithMedia(TimeValue64 end, std::uint64_t unit) {
-  constexpr std::uint64_t rounding = 2;
   if (end == 0) edits_.clear();
   if (edits_.empty() || edits_.back().mediaTime < 0 || edits_.back().rate != normalRate) return;
   Edit& last = edits_.back();

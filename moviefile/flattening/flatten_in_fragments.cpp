@@ -112,7 +112,7 @@ class Flattening {
     }
     if (error == noErr) error = copy.copyMedia(settings);
     for (std::size_t i = 0; error == noErr && hasFragments_ && i < tracks_.size(); ++i) {
-      tracks_[i].goOnAfter(copy.tracks()[i].target);
+      error = tracks_[i].goOnAfter(copy.tracks()[i].target);
     }
     return error == noErr ? copy.copySettings() : error;
   }

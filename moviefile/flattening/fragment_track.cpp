@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "editing/edit_list.h"
+#include "editing/editing.h"
 #include "host/fixed.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
@@ -198,11 +199,14 @@ std::int32_t FragmentTrack::newDescription(std::int32_t description) const {
   return index < descriptions_.size() ? descriptions_[index].newIndex : description;
 }
 
-void FragmentTrack::goOnAfter(Track initial) {
-  if (!isMedia(media_) || !(*initial)->media) return;
+OSErr FragmentTrack::goOnAfter(Track initial) {
+  if (!isMedia(media_) || !(*initial)->media) return noErr;
   firstStart_ = firstMedia_ = 0;
+  bool isOnePart = false;
   for (const EditPiece& edit : editsBetween(initial, 0, (*initial)->duration)) {
     firstMedia_ = std::max<TimeValue64>(edit.mediaTime, 0);
+    isOnePart = edit.mediaTime >= 0 && edit.mediaRate == fixedOne &&
+                firstStart_ + edit.trackDuration == (*initial)->duration;
     if (edit.mediaTime >= 0) break;
     firstStart_ += edit.trackDuration;
   }
@@ -210,6 +214,16 @@ void FragmentTrack::goOnAfter(Track initial) {
   // It is there that the fragments go on, unless the last sample is cut off or there are more edits.
   const bool isThere = decodedAt(initialEnd_ - 1) <= mediaEnd && mediaEnd <= decodedAt(initialEnd_ + 1);
   position_.decoded = isThere ? mediaEnd : std::max<TimeValue64>(decodedAt(initialEnd_), 0);
+  const TimeValue end = (*initial)->duration;
+  const TimeValue64 there = (mediaEnd - firstMedia_) * (*(*track_)->movie)->timeScale / (*media_)->timeScale;
+  // Some players stop where the edits end. Behind several ones, or a picture that is cut off, the fragments play at
+  // other times than the last one says.
+  if (!isOnePart || !isThere || firstStart_ + there != end || pieces_.empty()) return noErr;
+  const auto more = static_cast<TimeValue>(pieces_.back().end) - end;
+  trackEdits(initial)[(*initial)->edits.count - 1].trackDuration += more;
+  (*initial)->edits.changed();
+  (*initial)->duration += more;
+  return editedTrackSegment_priv(initial, end, more);
 }
 
 // Readers know the time of a fragment by the track's first edit, whatever others follow in the initial part.

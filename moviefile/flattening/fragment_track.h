@@ -59,7 +59,7 @@ class FragmentTrack {
   [[nodiscard]] OSErr addDescriptions(Media target);
 
   // The new track has the initial part now, which tells when the fragments are decoded.
-  void goOnAfter(Track initial);
+  [[nodiscard]] OSErr goOnAfter(Track initial);
 
   // Goes on up to a time of the movie. The data comes to a place in the file, which is moved on; without a
   // file nothing is written.

@@ -209,9 +209,11 @@ class Fragments : public testing::Test {
     ASSERT_EQ(GetMovieTrackCount(first), GetMovieTrackCount(movie));
     for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
       Track track = GetMovieIndTrack(movie, i);
-      EXPECT_EQ(shownBy(GetMovieIndTrack(first, i)) +
-                    fragments.shown[static_cast<std::uint32_t>(GetTrackID(track))],
-                expectedOf(track))
+      const std::string& later = fragments.shown[static_cast<std::uint32_t>(GetTrackID(track))];
+      const std::string expected = expectedOf(track);
+      // Who knows no fragments sees the last picture in their place.
+      const std::size_t firstSize = expected.size() - std::min(expected.size(), later.size());
+      EXPECT_EQ(shownBy(GetMovieIndTrack(first, i)).substr(0, firstSize) + later, expected)
           << what << ", track " << i;
     }
     DisposeMovie(first);
@@ -410,8 +412,7 @@ TEST_F(Fragments, KeepSoundWithThePictures) {
   Movie first = firstPartOf(all, file_);
   ASSERT_NE(first, nullptr);
   // 33 units of the movie are 82.5 samples. The one that is cut there belongs to the first part.
-  const TimeValue played = GetTrackDuration(GetMovieIndTrack(first, 3));
-  EXPECT_EQ(played, 33);
+  EXPECT_EQ(GetMediaSampleCount(GetTrackMedia(GetMovieIndTrack(first, 3))), 83);
   const std::string& later = fragments.shown[static_cast<std::uint32_t>(GetTrackID(sound))];
   std::string expected;
   for (int i = 83; i < 175; ++i) {
@@ -532,6 +533,38 @@ TEST_F(Fragments, PlayAtTheSameTimesForOtherPrograms) {
       begin.erase(begin.begin(), begin.end() - static_cast<std::ptrdiff_t>(one.begin.size()));
       EXPECT_EQ(begin, one.begin);
     }
+  }
+}
+
+// Other players stop where the edits end. Films of other brands are opened in another way.
+TEST_F(Fragments, HaveAnEditAsLongAsTheFilm) {
+  const Film film("rgbkr");
+  others = [](OSType property, void* value) -> OSErr {
+    if (property != 'ftyp') return flattenNotGiven;
+    return QRMemPtrToHand("\0\0\0\024ftypkm  \0\0\0\0km  ", static_cast<Handle*>(value), 20);
+  };
+  SetMoviePosterTime(film, 45);
+  SetMoviePreviewTime(film, 35, 10);
+  SetMovieSelection(film, 40, 5);
+  ASSERT_EQ(flatten(film), noErr);
+  Movie marked = open();
+  TimeValue preview = 0, selection = 0, previewed = 0, selected = 0;
+  GetMoviePreviewTime(marked, &preview, &previewed);
+  GetMovieSelection(marked, &selection, &selected);
+  EXPECT_EQ((std::vector{GetMoviePosterTime(marked), preview, previewed, selection, selected}),
+            (std::vector{45, 35, 10, 40, 5}));
+  DisposeMovie(marked);
+  std::string all = bytes();
+  const std::size_t edits = all.find("elst");
+  ASSERT_NE(edits, all.npos);
+  EXPECT_EQ(numberAt(all, edits + 8), 1u);
+  EXPECT_EQ(numberAt(all, edits + 12), 50u);
+  for (const std::string brand : {"km  ", "isom"}) {
+    all.replace(8, 4, brand).replace(16, 4, brand);
+    std::ofstream(path_, std::ios::binary) << all;
+    Movie opened = open();
+    EXPECT_EQ(shownBy(GetMovieIndTrack(opened, 1)), shownBy(GetMovieIndTrack(film, 1))) << brand;
+    DisposeMovie(opened);
   }
 }
 
