@@ -76,13 +76,21 @@ bool hasLostClip(ComponentInstance media, std::int16_t index) {
   MediaGetPrivateInfo(media, mediaDataIsCutShort, index, &isCutShort);
   return isCutShort || isOtherData(media, index);
 }
+static bool hasChanged(ComponentInstance media, std::int16_t index) {
+  isOtherData(media, index);  // which looks for it
+  bool isIt = false;
+  MediaGetPrivateInfo(media, mediaDataHasChanged, index, &isIt);
+  return isIt;
+}
 bool hasClip(ComponentInstance media, std::int16_t index) {
   ComponentInstance data = nullptr;
   return MediaGetDataHandler(media, index, &data) == noErr && !bytesIn(marksOf(media, index)).empty() &&
          !hasLostClip(media, index);
 }
 bool haveSameClip(ComponentInstance a, std::int16_t index, ComponentInstance b, std::int16_t there) {
-  if (!hasLostClip(a, index) && !hasLostClip(b, there)) return true;
+  const bool hasOneChanged = hasChanged(a, index);
+  if (hasOneChanged != hasChanged(b, there)) return false;
+  if (!hasOneChanged) return true;
   const OwnedHandle marks = marksOf(a, index), others = marksOf(b, there);
   bool isAnySame = false;
   for (const ClipMark& mark : rowsIn<const ClipMark>(marks)) {

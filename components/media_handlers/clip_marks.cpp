@@ -13,6 +13,7 @@
 namespace {
 
 constexpr std::size_t mostMarks = 4;
+constexpr std::size_t mostWithPart = 2 * mostMarks;
 constexpr std::int64_t largestMark = 1024;
 constexpr std::size_t sizeOfBeginning = 8;
 constexpr std::int64_t allOfIt = std::numeric_limits<std::int64_t>::max();
@@ -49,13 +50,17 @@ std::vector<ClipMark> lookAt(ComponentInstance data, const std::vector<ClipMark>
   return there;
 }
 
-Likeness compare(const std::vector<ClipMark>& marks, const std::vector<ClipMark>& there) {
+Likeness compare(const ClipMark& mark, const ClipMark& there) {
   const auto differ = [](std::uint32_t a, std::uint32_t b) { return a != 0 && b != 0 && a != b; };
+  if (differ(mark.beginning, there.beginning) || differ(mark.all, there.all)) return Likeness::other;
+  return mark.all != 0 && there.all != 0 ? Likeness::same : Likeness::unknown;
+}
+Likeness compare(const std::vector<ClipMark>& marks, const std::vector<ClipMark>& there) {
   Likeness likeness = Likeness::unknown;
   for (std::size_t i = 0; i < marks.size(); ++i) {
-    if (differ(marks[i].beginning, there[i].beginning) || differ(marks[i].all, there[i].all))
-      return Likeness::other;
-    if (marks[i].all != 0 && there[i].all != 0) likeness = Likeness::same;
+    const Likeness one = compare(marks[i], there[i]);
+    if (one == Likeness::other) return one;
+    if (one == Likeness::same) likeness = one;
   }
   return likeness;
 }
@@ -109,7 +114,7 @@ std::int64_t ClipMarks::placeBehind(std::size_t index) const {
 }
 
 void ClipMarks::insert(std::size_t index, std::int64_t start, std::int64_t end) {
-  if (marks_.size() == mostMarks) {
+  if (marks_.size() >= mostMarks) {
     marks_.erase(marks_.begin() + 1);
     if (index > 0) --index;
   }
@@ -123,22 +128,56 @@ bool ClipMarks::isWhole(ComponentInstance data) {
   if (!now) return true;
   if (now->change == change_) return !isOther_ && !isCutShort_;
   change_ = now->change;
-  std::int64_t size = 0;
-  isCutShort_ = getFinalDataSize(data, &size) == noErr && size < end_;
-  const std::vector<ClipMark> there = lookAt(data, marks_, now->here);
-  isOther_ = compare(marks_, there) == Likeness::other;
+  if (getFinalDataSize(data, &size_) != noErr) size_ = allOfIt;
+  isCutShort_ = size_ < end_;
+  there_ = lookAt(data, marks_, now->here);
+  isOther_ = compare(marks_, there_) == Likeness::other;
   for (std::size_t i = 0; !isOther_ && i < marks_.size(); ++i) {
-    if (marks_[i].all == 0 && there[i].all != 0) marks_[i] = there[i];
+    if (marks_[i].all == 0 && there_[i].all != 0) marks_[i] = there_[i];
   }
   return !isOther_ && !isCutShort_;
 }
 
-Likeness ClipMarks::compareWith(ComponentInstance data) const {
-  return compare(marks_, lookAt(data, marks_, allOfIt));
+bool ClipMarks::isAround(const ClipMarks& part, const std::vector<ClipMark>& there, std::int64_t size) const {
+  if (part.marks_.empty() || part.end_ > size) return false;
+  bool isSame = false;
+  for (std::size_t i = 0; i < marks_.size(); ++i) {
+    const Likeness likeness = compare(marks_[i], there[i]);
+    if (marks_[i].start <= part.start()) {
+      isSame = likeness == Likeness::same;  // the last one of these counts
+    } else if (likeness == Likeness::other) {
+      return false;
+    }
+    // Zeros at its end are left out of a mark.
+    const bool isBehind = limitedSum(marks_[i].start, largestMark) >= part.end_;
+    if (isBehind && isSame && likeness == Likeness::same) return true;
+  }
+  return false;
+}
+bool ClipMarks::hasStill(const ClipMarks& part) const { return isAround(part, there_, size_); }
+
+Likeness ClipMarks::compareWith(ComponentInstance data, const ClipMarks* part) const {
+  const std::vector<ClipMark> there = lookAt(data, marks_, allOfIt);
+  return part && isAround(*part, there, allOfIt) ? Likeness::same : compare(marks_, there);
+}
+
+void ClipMarks::markPart(ComponentInstance data, const ClipMarks& part) {
+  const std::optional<Bytes> now = bytesOf(data);
+  if (!now) return;
+  std::vector<ClipMark> added = part.marks_;
+  std::erase_if(added, [&](const ClipMark& mark) {
+    return std::ranges::any_of(marks_, [&](const ClipMark& own) { return own.start == mark.start; });
+  });
+  added = lookAt(data, added, now->here);
+  std::erase_if(added, [](const ClipMark& mark) { return mark.all == 0; });
+  if (added.empty() || !isWhole(data)) return;
+  while (marks_.size() > mostMarks) marks_.erase(marks_.begin() + 1);
+  marks_.insert(marks_.end(), added.begin(), added.end());
+  set(std::vector(marks_));
 }
 
 void ClipMarks::set(std::span<const ClipMark> marks) {
-  marks = marks.first(std::min(marks.size(), mostMarks));
+  marks = marks.first(std::min(marks.size(), mostWithPart));
   marks_.assign(marks.begin(), marks.end());
   std::ranges::sort(marks_, {},
                     [](const ClipMark& mark) -> std::int64_t { return mark.start; });  // a file may lie

@@ -12,7 +12,8 @@ class ClipMarks {
  public:
   // Samples come in that lie side by side.
   void add(std::int64_t start, std::int64_t end);
-  // Of the last sample.
+  // Of the first sample, and of the last one.
+  std::int64_t start() const { return marks_.empty() ? 0 : std::int64_t{marks_.front().start}; }
   std::int64_t end() const { return end_; }
   // Whether all is there, as far as anybody can tell. Looks at the file's date whenever it is asked, and into the file when
   // that has changed. Of what comes from a server, only what is here counts.
@@ -20,10 +21,15 @@ class ClipMarks {
   // What was found then: that other bytes lie there, or that the file ends before the last sample.
   bool isOther() const { return isOther_; }
   bool isCutShort() const { return isCutShort_; }
-  Likeness compareWith(ComponentInstance data) const;
+  // Whether a part of the clip is the same, whatever has become of the others: it lies between marks that are. The part's own
+  // marks need not have been looked at.
+  bool hasStill(const ClipMarks& part) const;
+  Likeness compareWith(ComponentInstance data, const ClipMarks* part = nullptr) const;
 
   const std::vector<ClipMark>& all() const { return marks_; }
   void set(std::span<const ClipMark> marks);
+  // Lets a part be known also when the others are no longer the same. Of a clip that has changed nobody can tell the bytes.
+  void markPart(ComponentInstance data, const ClipMarks& part);
   // The media has another clip from now on, with samples at the same places.
   void forget();
   // Another handler reads the clip.
@@ -33,7 +39,11 @@ class ClipMarks {
   std::int64_t placeBehind(std::size_t index) const;
   void insert(std::size_t index, std::int64_t start, std::int64_t end);
 
+  bool isAround(const ClipMarks& part, const std::vector<ClipMark>& there, std::int64_t size) const;
+
   std::vector<ClipMark> marks_;
+  std::vector<ClipMark> there_;  // what was found at their places
+  std::int64_t size_ = 0;        // of the file
   std::int64_t end_ = 0;
   std::optional<std::uint64_t> change_;  // for which the answer is
   bool isOther_ = false, isCutShort_ = false;

@@ -9,6 +9,7 @@
 #include "host/counting.h"
 #include "host/errors.h"
 #include "host/handle_contents.h"
+#include "host/limited.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
 #include "kinemo/calls/standard.h"
@@ -248,9 +249,36 @@ Movie MediaData::movie() const {
   return media_.empty() ? nullptr : GetTrackMovie(GetMediaTrack(media_.front()));
 }
 
-bool MediaData::hasLostClip(std::int16_t index) {
+bool MediaData::hasChanged(std::int16_t index) {
   Place* const found = place(index);
   return found && ComponentInstance{found->handler} && !found->marks.isWhole(found->handler);
+}
+bool MediaData::hasLostClip(std::int16_t index) {
+  if (!hasChanged(index)) return false;
+  const ClipMarks* const played = playedPart(index);
+  return !played || !place(index)->marks.hasStill(*played);
+}
+std::int64_t MediaData::endOfPlayed(std::int16_t index) {
+  const ClipMarks* const played = playedPart(index);
+  return played ? played->end() : INT64_MAX;
+}
+const ClipMarks* MediaData::playedPart(std::int16_t index) {
+  MediaHandler* const handler = media_.empty() ? nullptr : handlerBehind(media_.front());
+  if (!handler || &handler->data() != this) return nullptr;
+  std::vector<PlayedTime> times = playedTimes(media_, handler->samples().holdSound());
+  const std::int64_t samples = handler->samples().count();
+  if (playedParts_.size() != places_.size() || times != playedTimes_ || samples != samplesThen_) {
+    playedParts_ = marksOfPlayed(handler, times);
+    playedTimes_ = std::move(times);
+    samplesThen_ = samples;
+  }
+  const auto place = static_cast<std::size_t>(std::max<std::int16_t>(index, 1)) - 1;
+  return place < playedParts_.size() && !playedParts_[place].all().empty() ? &playedParts_[place] : nullptr;
+}
+void MediaData::markPlayed(std::int16_t index) {
+  Place* const found = place(index);
+  if (!found || !ComponentInstance{found->handler} || isMissing(index) || hasChanged(index)) return;
+  if (const ClipMarks* const played = playedPart(index)) found->marks.markPart(found->handler, *played);
 }
 bool MediaData::getFile(std::int16_t index, OwnedHandle* dataRef, OSType* type) const {
   if (get(index, dataRef->out(), type, nullptr) != noErr || !isFile(*dataRef, *type)) return false;
@@ -313,12 +341,12 @@ bool MediaData::hasNoName(std::int16_t index) const {
   return getFile(index, &dataRef, &type) &&
          (DataHCompareDataRef(place(index)->handler, dataRef, &leadsThere) != noErr || !leadsThere);
 }
-Likeness MediaData::compareWithFile(std::int16_t index, Handle alias) const {
+Likeness MediaData::compareWithFile(std::int16_t index, Handle alias) {
   const Place* const found = place(index);
   OwnedInstance file;
   if (!found || found->marks.all().empty() || openFound(alias, 'alis', file.out()) != noErr)
     return Likeness::unknown;
-  return found->marks.compareWith(file);
+  return found->marks.compareWith(file, playedPart(index));
 }
 ClipMarks* MediaData::marks(std::int16_t index) {
   Place* const found = place(index);
@@ -492,7 +520,15 @@ OSErr MediaData::read(std::int16_t index, std::int64_t offset, void* bytes, std:
   if (const OSErr error = readableHandler(index, &instance)) return error;
   const ComponentResult result = readData(instance, offset, bytes, size);
   // What was read is the film's only if nobody had written it anew by then.
-  return isMissing(index) ? OSErr{unresolvedDataRef} : static_cast<OSErr>(result);
+  if (isMissing(index)) return unresolvedDataRef;
+  const auto [start, end] = stretchOfFilm(index);
+  return offset < start || limitedSum(offset, size) > end ? OSErr{unresolvedDataRef}
+                                                          : static_cast<OSErr>(result);
+}
+std::pair<std::int64_t, std::int64_t> MediaData::stretchOfFilm(std::int16_t index) {
+  const Place* const found = place(index);
+  const ClipMarks* const played = found && found->marks.isOther() ? playedPart(index) : nullptr;
+  return played ? std::pair(played->start(), played->end()) : std::pair(std::int64_t{0}, INT64_MAX);
 }
 
 bool MediaData::isFileWith(std::int64_t size, Handle alias) const {

@@ -13,6 +13,7 @@
 #include "kinemo/own_plug_ins/named_files.h"
 #include "kinemo/own_plug_ins/refused_data.h"
 #include "kinemo/types.h"
+#include "played_data.h"
 
 // The file that a data reference leads to; false when it is none.
 bool findFile(Handle dataRef, OSType type, FSRef* file);
@@ -75,12 +76,20 @@ class MediaData {
   // Before these questions: where the clip came back to its place as a new file, that is read from now on. This takes a while
   // where many are missing, so nobody does it for each picture.
   void lookForClip(std::int16_t index);
+  // Whether any of it has changed, also of what nobody plays.
+  bool hasChanged(std::int16_t index);
+  // Of the last sample that is needed for what the film plays.
+  std::int64_t endOfPlayed(std::int16_t index);
   // Whether any was missing when it was asked last. Looks into no file.
   bool wasAnyMissing() const;
   bool wasAllMissing() const;
-  Likeness compareWithFile(std::int16_t index, Handle alias) const;
+  Likeness compareWithFile(std::int16_t index, Handle alias);
   // NULL for a place that there is not.
   ClipMarks* marks(std::int16_t index);
+  // Where samples may be read. Of a clip of which only a part is still the same, all but what is played can be another one's.
+  std::pair<std::int64_t, std::int64_t> stretchOfFilm(std::int16_t index);
+  // Before the marks are stored: the clip is known by what is played of it also when its other parts are made anew.
+  void markPlayed(std::int16_t index);
 
   // Files that are there stay the media's, also when they are renamed before anything is read, and so does memory that
   // goes with its last reader.
@@ -142,8 +151,10 @@ class MediaData {
   // Whether the clip was missing, and was found where it belongs.
   bool takeBack(std::int16_t index);
   void takeBackFrom(Handle dataRef);
-  // Whether the file has another clip by now, or ends before the last sample.
+  // Whether what the film plays has changed, or is no longer in the file.
   bool hasLostClip(std::int16_t index);
+  // The marks of what the film plays there; NULL when it plays nothing.
+  const ClipMarks* playedPart(std::int16_t index);
   // The one behind that which was looked for last; 0: none is.
   std::int16_t nextMissing() const;
   // Another handler: nothing is known of its data.
@@ -155,6 +166,9 @@ class MediaData {
   KMSampleTable table_;
   const std::vector<Media>& media_;
   std::vector<Place> places_;
+  std::vector<ClipMarks> playedParts_;  // as they were when somebody asked last, for
+  std::vector<PlayedTime> playedTimes_;
+  std::int64_t samplesThen_ = 0;
   int timesGrown_ = 0;
   std::int16_t lookedFor_ = 0;  // one missing clip is looked for in each turn
 };

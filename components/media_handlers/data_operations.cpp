@@ -102,6 +102,8 @@ OSErr getPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Wor
     *second.to<bool*>() = handler->data().isOther(index);
   } else if (what == mediaDataIsCutShort) {
     *second.to<bool*>() = handler->data().isCutShort(index);
+  } else if (what == mediaDataHasChanged) {
+    *second.to<bool*>() = handler->data().hasChanged(index);
   } else if (what == mediaDataIsBack) {
     handler->data().timesGrown();
     *second.to<bool*>() = !handler->data().wasAllMissing() && findPlayedData(handler) != FoundData::none;

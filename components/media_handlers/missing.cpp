@@ -199,7 +199,8 @@ OSErr problemOfData(MediaHandler* handler, const std::vector<bool>& played) {
       continue;
     const OSErr error = data.hasBegun(i);
     if (error != noErr && error != dataStillArriving) return error;
-    if (end > 0 && (data.endsBefore(i, end) || endsWithNothing(handler, i)))
+    const bool isCutShort = end > 0 && data.endsBefore(i, end);
+    if (isCutShort ? data.endsBefore(i, data.endOfPlayed(i)) : end > 0 && endsWithNothing(handler, i))
       return data.hasNoName(i) ? unresolvedDataRef : eofErr;
   }
   return noErr;

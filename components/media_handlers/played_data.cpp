@@ -104,6 +104,57 @@ std::vector<bool> playedData(MediaHandler* handler) {
   return played;
 }
 
+std::vector<PlayedTime> playedTimes(const std::vector<Media>& media, bool isSound) {
+  std::vector<PlayedTime> times;
+  for (const Media each : media) {
+    const Track track = GetMediaTrack(each);
+    PlayedEdit edit{};
+    for (TimeValue64 time = 0; KMGetPlayedEdit(track, time, &edit); time = edit.end) {
+      if (edit.mediaStart < 0) continue;
+      // In the film's last moment a picture may begin, but sound goes on to its end.
+      const auto [first, last] =
+          std::minmax({KMGetPlayedMediaTime(&edit, edit.start),
+                       KMGetPlayedMediaTime(&edit, isSound ? edit.end : edit.end - 1)});
+      times.push_back({first, isSound ? std::max(first, last - 1) : last});
+    }
+  }
+  return times;
+}
+
+std::vector<ClipMarks> marksOfPlayed(MediaHandler* handler, const std::vector<PlayedTime>& times) {
+  struct Range {
+    std::int64_t first, last;
+  };
+  std::vector<ClipMarks> marks(static_cast<std::size_t>(handler->data().count()));
+  Samples& samples = handler->samples();
+  if (samples.count() == 0) return marks;
+  std::vector<Range> ranges;
+  for (const PlayedTime& time : times) {
+    const auto [first, last] = std::minmax({sampleNear(samples, time.first), sampleNear(samples, time.last)});
+    // Pictures may build on each other up to the next sync sample.
+    const std::int64_t next = last < samples.count() ? samples.syncSampleAtOrBehind(last + 1) : 0;
+    ranges.push_back(
+        {samples.holdSound() ? samples.soundStart(first) : samples.decodingStart(first, time.first),
+         next == 0 ? samples.count() : next - 1});
+  }
+  std::ranges::sort(ranges, {}, &Range::first);
+  const std::vector<Clip>& clips = samples.clips();
+  std::int64_t seen = 0;
+  for (const Range& range : ranges) {
+    Run run;
+    std::int64_t number = std::max(range.first, seen + 1);
+    if (number > range.last || samples.find(number, &run) != noErr) continue;
+    do {
+      const std::int64_t count = std::min(run.samplesLeft(), range.last + 1 - number);
+      const auto place = static_cast<std::size_t>(clips[clipOf(clips, number)].dataRef) - 1;
+      if (place < marks.size()) marks[place].add(run.offset(), run.offset() + run.size(count));
+      number += count;
+    } while (number <= range.last && samples.next(&run));
+    seen = range.last;
+  }
+  return marks;
+}
+
 FoundData findPlayedData(MediaHandler* handler) {
   std::vector<bool> missing;
   for (const std::int16_t i : upTo(handler->data().count())) {

@@ -4,11 +4,24 @@
 #include <cstdint>
 #include <vector>
 
+#include "clip_marks.h"
+#include "kinemo/types.h"
+
 struct MediaHandler;
 
 // For each data reference whether the track plays samples that lie there, or may come to: there are none yet. What nobody
 // plays may be missing.
 std::vector<bool> playedData(MediaHandler* handler);
+
+// Of a media, from the first moment to the last one.
+struct PlayedTime {
+  TimeValue64 first, last;
+  bool operator==(const PlayedTime&) const = default;
+};
+// What each edit of these media's tracks plays.
+std::vector<PlayedTime> playedTimes(const std::vector<Media>& media, bool isSound);
+// For each data reference the marks that the clip would have if the media had only the samples that are needed then.
+std::vector<ClipMarks> marksOfPlayed(MediaHandler* handler, const std::vector<PlayedTime>& times);
 
 // How much of that was found, and is still the same.
 enum class FoundData { all, some, none };

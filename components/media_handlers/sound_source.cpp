@@ -452,8 +452,24 @@ FoundSound SoundSource::readMedia(const Description& description, std::int64_t f
 
 FoundSound SoundSource::readSamples(const Description& description, std::int64_t offset, std::uint32_t frames,
                                     const std::vector<float*>& to) {
-  const std::uint32_t size = frames * description.samples.bytesPerFrame;
+  const std::uint32_t frameSize = description.samples.bytesPerFrame, size = frames * frameSize;
   MediaData& data = handler_.data();
+  // Sound of another rate is read a little beyond a cut, where another clip may lie by now. The last sample goes on there.
+  const auto [start, end] = data.stretchOfFilm(description.dataRef);
+  if (offset < end && offset + size > start && (offset < start || offset + size > end)) {
+    const std::int64_t before = (std::max<std::int64_t>(start - offset, 0) + frameSize - 1) / frameSize;
+    const std::int64_t behind = std::min(end - offset, std::int64_t{size}) / frameSize;
+    if (before >= behind) return FoundSound::nothing;
+    std::vector<float*> inside;
+    for (float* const channel : to) inside.push_back(channel + before);
+    const FoundSound found = readSamples(description, offset + before * frameSize,
+                                         static_cast<std::uint32_t>(behind - before), inside);
+    for (float* const channel : to) {
+      std::fill_n(channel, before, channel[before]);
+      std::fill(channel + behind, channel + frames, channel[behind - 1]);
+    }
+    return found;
+  }
   OSErr error = waits_ ? OSErr{noErr} : data.availability(description.dataRef, offset, size);
   bytes_.resize(size);
   const void* const from = bytes_.data();

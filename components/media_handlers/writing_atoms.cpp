@@ -97,8 +97,12 @@ void putReference(AtomBuilder& out, const StoredReference& one, const PublicMovi
 }
 
 void putMarks(MediaData& data, std::int16_t index, std::vector<StoredMark>* marks) {
+  data.markPlayed(index);
   data.isOther(index);  // which looks at what is new
-  for (const ClipMark& mark : data.marks(index)->all()) {
+  std::vector<ClipMark> all = data.marks(index)->all();
+  // Some readers take only the first four, which must tell of the clip's end too.
+  if (!all.empty()) std::rotate(all.begin(), all.end() - 1, all.end());
+  for (const ClipMark& mark : all) {
     if (mark.all != 0) marks->push_back({index, mark});
   }
 }

@@ -9,9 +9,11 @@
 #include "host/events.h"
 #include "host/testing/input.h"
 #include "tests/moviefile/saved_film.h"
+#include "tests/support/extracted_sound.h"
 #include "tests/support/failing_disk.h"
 #include "tests/support/ffmpeg.h"
 #include "tests/support/host_folder.h"
+#include "tests/support/sound_movie.h"
 
 namespace {
 
@@ -281,6 +283,81 @@ TEST_F(LostClips, AreMissingWhenOnlyTheirEndWasRenderedAnew) {
   EXPECT_EQ(plays(), "") << "other pictures end at other places, and would be noise";
   renderAnew(clip, {film.c_str(), credits.c_str()});
   EXPECT_NE(plays(), "");
+}
+
+// What nobody plays may change. But when it is played again, it must not be taken from the other clip.
+TEST_F(LostClips, AreThereWhenOnlyWhatWasCutOffWasRenderedAnew) {
+  const std::string clip = "disk/card/clip.mov";
+  const std::string title(3000, 't'), film(9000, 'f'), credits(9000, 'c'), more(9000, 'm');
+  const std::string corrected(9000, 'd'), other(9000, 'o'), retitled(3000, 'l');
+  makeFilm(clip, {title.c_str(), film.c_str(), credits.c_str(), more.c_str()});
+  makeProject({clip});
+  Movie project = open("home/project/film.mov");
+  const TimeValue sample = GetMovieDuration(project) / 4;
+  const MovieEditState before = NewMovieEditState(project);
+  DeleteMovieSegment(project, 2 * sample, 2 * sample);
+  DeleteMovieSegment(project, 0, sample);
+  const OwnedHandle file(aliasOf("home/project/film.mov"));
+  ComponentInstance storage = nullptr;
+  ASSERT_EQ(OpenMovieStorage(file, 'alis', dataRefCanRead | dataRefCanWrite, &storage), noErr);
+  EXPECT_EQ(UpdateMovieInStorage(project, storage), noErr);
+  EXPECT_EQ(CloseMovieStorage(storage), noErr);
+  const struct {
+    const char* name;
+    Samples samples;
+    bool isThere;
+  } cases[] = {
+      {"other credits", {title.c_str(), film.c_str(), corrected.c_str(), other.c_str()}, true},
+      {"another title", {retitled.c_str(), film.c_str(), credits.c_str()}, true},
+      {"without credits", {title.c_str(), film.c_str()}, true},
+      {"another film", {title.c_str(), other.c_str(), credits.c_str(), more.c_str()}, false},
+  };
+  for (const auto& c : cases) {
+    renderAnew(clip, c.samples);
+    EXPECT_EQ(GetMovieStatus(project, nullptr), c.isThere ? noErr : unresolvedDataRef) << c.name;
+    const std::string told = plays();
+    EXPECT_EQ(told.find(film) != told.npos, c.isThere) << c.name;
+    for (const std::string* each : {&corrected, &other, &retitled})
+      EXPECT_EQ(told.find(*each), told.npos) << c.name << ": nobody may take it for the film's";
+  }
+  renderAnew(clip, cases[0].samples);
+  EXPECT_EQ(UseMovieEditState(project, before), noErr);
+  EXPECT_EQ(GetMovieStatus(project, nullptr), unresolvedDataRef);
+  DisposeMovieEditState(before);
+  DisposeMovie(project);
+}
+
+// Its rate is not the film's, so a little more is read than what is played.
+TEST_F(LostClips, AreHeardUpToACutBehindWhichTheyWereRenderedAnew) {
+  const std::string clip = "disk/card/clip.mov";
+  const auto render = [&](double behindCut) {
+    Movie made = NewMovie(0);
+    addSoundTrack(made, 8000, 1, 8000,
+                  [=](std::uint32_t frame, auto) { return frame < 4000 ? 0.25 : behindCut; });
+    const FSSpec file = specOf("home/rendered");
+    DisposeMovie(
+        FlattenMovieData(made, flattenAddMovieToDataFork, &file, 'test', 0, createMovieFileDeleteCurFile));
+    DisposeMovie(made);
+    std::ofstream(folder_ / clip, std::ios::binary) << contentsOf(folder_ / "home/rendered");
+  };
+  render(0.25);
+  Movie film = open(clip), project = NewMovie(0);
+  EXPECT_EQ(InsertMovieSegment(film, project, 0, GetMovieDuration(film) / 2, 0), noErr);
+  DisposeMovie(film);
+  saveNew(project);
+  const auto hear = [&] {
+    Movie opened = open("home/project/film.mov");
+    EXPECT_TRUE(opened);
+    addSoundTrack(opened, 16000, 1, 8000, [](auto, auto) { return 0; });
+    std::vector<float> heard = extractSound(opened, 0, 8000);
+    DisposeMovie(opened);
+    return heard;
+  };
+  const std::vector<float> before = hear();
+  render(-0.5);
+  const std::vector<float> after = hear();
+  ASSERT_EQ(after.size(), before.size());
+  for (std::size_t i = 0; i < after.size(); ++i) ASSERT_NEAR(after[i], before[i], 0.01) << i;
 }
 
 TEST_F(LostClips, AreOffInOpenProjectsAsLongAsAnotherFilmLiesInTheirFile) {

@@ -16,12 +16,16 @@ struct ClipMark {
 };
 
 // Get: whether others lie there now. `second value` is the address of a bool. What is missing, or has yet to come from a
-// server, tells nothing.
+// server, tells nothing, nor does what nobody plays.
 inline constexpr OSType mediaDataIsOther = 'doth';
 
 // Get: whether the file ends before the last sample, so that nobody can tell whether that is still the same. `second value` is
-// the address of a bool.
+// the address of a bool. It counts only where what is played is gone too.
 inline constexpr OSType mediaDataIsCutShort = 'dcut';
+
+// Get: whether one of these holds for any of the samples, also for those that nobody plays. `second value` is the address of a
+// bool.
+inline constexpr OSType mediaDataHasChanged = 'dchg';
 
 // Get: looks for one of the clips that are missing. Whether any of what the track plays is there. `second value` is the
 // address of a bool.
