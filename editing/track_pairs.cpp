@@ -92,9 +92,11 @@ class Pairing {
     // Who hears one of several languages would miss what goes on in only one of them.
     const bool isAlternate = hasAlternates(source);
     if (isAlternate != hasAlternates(destination)) return false;
-    if (!(isAlternate ? areTracksAlike(source, destination, trackUsage)
-                      : CompareTracks_priv(source, destination)))
-      return false;
+    return (isAlternate ? areTracksAlike(source, destination, trackUsage)
+                        : CompareTracks_priv(source, destination)) &&
+           canHoldMediaOf(source, destination);
+  }
+  static bool canHoldMediaOf(Track source, Track destination) {
     // Files have 32 bits for the times of a media.
     const Media media = (*destination)->media, clip = (*source)->media;
     const TimeValue64 added =
@@ -183,12 +185,21 @@ class Pairing {
     }
   }
 
-  // People see one list of chapters, also where the pictures of a clip need a track of their own.
+  // People see one list of chapters, also where the pictures of a clip need a track of their own, or another program has
+  // made it.
   void pairChapters() {
     Track source = nullptr, there = nullptr;
     if (findChapterTrack(clip_, &source) == noErr && findChapterTrack(movie_, &there) == noErr &&
-        namesChapters(source) && !find(source) && !isPaired(there) && canGoOn(source, there))
+        namesChapters(source) && !find(source) && !isPaired(there) &&
+        (canGoOn(source, there) || areHiddenNames(source, there)))
       pair(source, there);
+  }
+  // Nobody sees where such texts lie, and any of them can be told in the times of the others.
+  static bool areHiddenNames(Track source, Track destination) {
+    const auto isHidden = [](Track track) { return namesChapters(track) && !hasPictures(track); };
+    return isHidden(source) && isHidden(destination) &&
+           canJoinMedia((*source)->media, (*destination)->media).value_or(false) &&
+           canHoldMediaOf(source, destination);
   }
 
   // --- All the others

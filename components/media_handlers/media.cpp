@@ -11,9 +11,9 @@
 #include "kinemo/errors.h"
 #include "kinemo/media.h"
 #include "kinemo/movies.h"
-#include "kinemo/text_encodings.h"
 #include "kinemo/tracks.h"
 #include "played_data.h"
+#include "render.h"
 #include "shared/whole_call.h"
 
 // Clients hear that there is something new to show, and may dispose of the media then.
@@ -183,23 +183,12 @@ bool haveSameComponent(ComponentInstance a, ComponentInstance b) {
          first.manufacturer == second.manufacturer;
 }
 
-// Texts that are not in UTF-8 are read as the language of their media says.
-bool haveSameEncoding(MediaHandler* handler, MediaHandler* other) {
-  const auto encodingOf = [](const MediaHandler* one) {
-    std::uint32_t encoding = 0;
-    KMGetTextEncodingFromLangCode(static_cast<std::uint16_t>(GetMediaLanguage(one->media)), &encoding,
-                                  nullptr, nullptr);
-    return encoding;
-  };
-  return encodingOf(handler) == encodingOf(other);
-}
-
 bool canJoin(MediaHandler* handler, MediaHandler* other) {
   if (other->kind != handler->kind) return false;
   if (handler->kind->type == 'soun') return handler->sound.canJoin(other->sound);
   const auto& all = handler->kind->characteristics;
   const bool isText = std::find(all.begin(), all.end(), OSType{'text'}) != all.end();
-  return !isText || haveSameEncoding(handler, other);
+  return !isText || plainEncodingOf(*handler) == plainEncodingOf(*other);
 }
 
 OSErr compareForCopy(MediaHandler* handler, bool* canMerge, Media, ComponentInstance otherHandler) {

@@ -35,6 +35,8 @@ struct StoredSample {
 [[nodiscard]] OSErr readFrame(MediaHandler* handler, std::int64_t number, Handle* description, Handle* data,
                               bool waits);
 
+// How the texts of a media are read that are not in Unicode: its language says it.
+std::uint32_t plainEncodingOf(const MediaHandler& handler);
 // The text of a sample; the caller releases it.
 [[nodiscard]] OSErr copyTextOf(MediaHandler* handler, const ShownSample& shown, MRStringRef* text);
 // Properties of text media, with their chapters, 'chap' 'clst'.

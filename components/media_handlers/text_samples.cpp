@@ -132,6 +132,14 @@ std::u16string lettersOf(MRStringRef text) {
   return letters;
 }
 
+std::uint32_t plainEncodingOf(const MediaHandler& handler) {
+  constexpr std::uint32_t unknown = 0xFFFF;
+  std::uint32_t encoding = 0;
+  KMGetTextEncodingFromLangCode(static_cast<std::uint16_t>(GetMediaLanguage(handler.media)), &encoding,
+                                nullptr, nullptr);
+  return encoding == unknown ? encodingRoman : encoding;
+}
+
 OSErr copyTextOf(MediaHandler* handler, const ShownSample& shown, MRStringRef* text) {
   OwnedHandle description, data;
   const OSErr error = readSample(handler, shown.number, description.out(), data.out(), shown.waits);
@@ -146,11 +154,6 @@ OSErr copyTextOf(MediaHandler* handler, const ShownSample& shown, MRStringRef* t
   }
   *text = MRStringCreateWithBytes(nullptr, bytes.data(), size, encodingUTF8, false);
   if (*text) return noErr;
-  constexpr std::uint32_t unknown = 0xFFFF;
-  std::uint32_t encoding = 0;
-  KMGetTextEncodingFromLangCode(static_cast<std::uint16_t>(GetMediaLanguage(handler->media)), &encoding,
-                                nullptr, nullptr);
-  if (encoding == unknown) encoding = encodingRoman;
-  *text = MRStringCreateWithBytes(nullptr, bytes.data(), size, encoding, false);
+  *text = MRStringCreateWithBytes(nullptr, bytes.data(), size, plainEncodingOf(*handler), false);
   return *text ? OSErr{noErr} : paramErr;
 }

@@ -391,6 +391,15 @@ TEST(MovieInsertion, KeepsOneListOfChaptersAlsoWithTitles) {
   ASSERT_EQ(InsertMovieSegment(clip, film, 0, 20, 40), noErr);
   EXPECT_EQ(GetTrackDuration(chapters), 60);
   EXPECT_EQ(GetTrackReference(GetMovieIndTrack(film, 4), 'chap', 1), Track{chapters});
+
+  // Other programs count otherwise, and name no language. Texts in Japanese would be read wrong.
+  constexpr std::int16_t undetermined = 0x55C4, japanese = 11;
+  ASSERT_EQ(SetMediaTimeScale(GetTrackMedia(more), 1000), noErr);
+  for (const std::int16_t language : {undetermined, japanese}) {
+    SetMediaLanguage(GetTrackMedia(more), language);
+    ASSERT_EQ(InsertMovieSegment(clip, film, 0, 20, GetMovieDuration(film)), noErr);
+    EXPECT_EQ(GetTrackDuration(chapters), 80);
+  }
 }
 
 TEST(MovieInsertion, IsAsLargeAsItsPictures) {
