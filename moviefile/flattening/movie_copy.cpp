@@ -60,12 +60,19 @@ OSErr MovieCopy::copyReferences() {
     }
     return nullptr;
   };
+  Track seen = nullptr;
+  dropError("a film need not have any", findChapterTrack(source_, &seen));
+  const Track chapters = seen ? copyOf(seen) : nullptr;
+  // Then no other list is seen in its place.
+  const bool saysNothing = seen && std::all_of(trackEdits(seen), trackEdits(seen) + (*seen)->edits.count,
+                                               [](const TrackEditEntry& edit) { return edit.mediaTime < 0; });
   OSErr error = noErr;
   for (std::size_t i = 0; i < sources.size(); ++i) {
     const Track copy = copies_[i].target;
     for (const Track part : sources[i].parts) {
       const bool isFirst = part == sources[i].parts[0];
       forEachReference(part, [&](OSType type, std::int32_t index) {
+        if (type == 'chap' && saysNothing) return true;
         const Track referred = copyOf(GetTrackReference_priv(part, type, index));
         const auto isReferred = [&] {
           return !forEachReference(copy, [&](OSType known, std::int32_t each) {
@@ -80,9 +87,6 @@ OSErr MovieCopy::copyReferences() {
       if (error != noErr) return error;
     }
   }
-  Track chapters = nullptr;
-  dropError("a film need not have any", findChapterTrack(source_, &chapters));
-  chapters = chapters ? copyOf(chapters) : nullptr;
   return chapters ? nameChaptersFirst(chapters) : OSErr{noErr};
 }
 

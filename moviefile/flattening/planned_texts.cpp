@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "editing/editing.h"
+#include "editing/track_pairs.h"
 #include "host/grevel/transfer.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/media_samples.h"
@@ -36,7 +37,14 @@ OSErr PlannedTexts::plan() {
     texts.push_back(shownAt(from_, moment));
     ShownMoments& moments = texts.back().moments;
     moments = {moment, std::min(moments.end, length)};
-    if (texts.back().sample == 0) gaps += moments.end - moment;
+    if (texts.back().sample != 0) continue;
+    if (texts.size() > 1 && !hasPictures(from_) && (moments.end - moment) * 10 < movieScale_) {
+      const TimeValue64 end = moments.end;
+      texts.pop_back();
+      texts.back().moments.end = end;
+    } else {
+      gaps += moments.end - moment;
+    }
   }
   const bool keepsGaps = !isWhole() || coversOthers(source());
   if (error == noErr && isWhole() && keepsGaps && gaps > 0) {

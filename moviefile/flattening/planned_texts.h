@@ -3,6 +3,9 @@
 //
 // But on a ground of its own such a text would cover the pictures behind it. Then the gaps stay, and the media begins with a
 // text without letters that no edit shows: that is what other programs play there.
+//
+// The sound of a clip is often a little longer than its chapters. Other programs would list that as a chapter without a name,
+// so texts that nobody sees last on until the next one where that is near.
 #pragma once
 
 #include "moviefile/flattening/planned_track.h"

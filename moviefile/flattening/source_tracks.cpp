@@ -9,11 +9,13 @@
 #include "editing/media_copy.h"
 #include "editing/sample_formats.h"
 #include "editing/track_pairs.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/fixed.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/own_plug_ins/encrypted_samples.h"
+#include "movie/chapters.h"
 #include "movie/edits.h"
 #include "movie/media.h"
 #include "movie/records.h"
@@ -158,6 +160,9 @@ void SourceTracks::group(Movie movie, bool onlyEnabled) {
     const Track track = (*movie)->tracks[i];
     if (!stretchesOf(track).empty()) end = std::max(end, (*track)->duration);
   }
+  // Clips can bring lists of chapters that nobody sees. They would appear in the one that is seen.
+  Track chapters = nullptr;
+  dropError("a film need not have any", findChapterTrack(movie, &chapters));
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     const Track track = (*movie)->tracks[i];
     if (onlyEnabled && !((*track)->versionFlags & trackEnabled)) continue;
@@ -165,8 +170,9 @@ void SourceTracks::group(Movie movie, bool onlyEnabled) {
     // its length.
     const bool isNeeded = !(*track)->media || !stretchesOf(track).empty() || (*track)->duration > end;
     if (!isNeeded && end > 0) continue;
-    const auto found =
-        std::ranges::find_if(all_, [&](const SourceTrack& one) { return canFollow(track, one.parts); });
+    const auto found = std::ranges::find_if(all_, [&](const SourceTrack& one) {
+      return track != chapters && one.parts[0] != chapters && canFollow(track, one.parts);
+    });
     if (found == all_.end()) {
       all_.push_back({{track}, track});
     } else {

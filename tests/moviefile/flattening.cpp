@@ -13,6 +13,7 @@
 #include "kinemo/files.h"
 #include "kinemo/movie_files.h"
 #include "kinemo/opening.h"
+#include "kinemo/text_descriptions.h"
 #include "kinemo/track_references.h"
 #include "movie/records.h"
 #include "tests/editing/film.h"
@@ -410,6 +411,49 @@ TEST_F(Flattening, KeepsTheChaptersThatAreSeen) {
   std::int32_t chapters = 0;
   EXPECT_EQ(KMGetMovieProperty(flat, 'chap', 'ctid', sizeof chapters, &chapters, nullptr), noErr);
   EXPECT_EQ(chapters, GetTrackID(seen));
+  DisposeMovie(flat);
+}
+
+// A clip can bring an older list, which goes on where the one that is seen has an end, or says nothing.
+TEST_F(Flattening, ShowsNoHiddenChapters) {
+  for (const bool saysNothing : {false, true}) {
+    Film film("rr");
+    const Track seen = film.addTrack("k"), hidden = film.addTrack("b"), pictures = GetMovieIndTrack(film, 1);
+    for (const Track list : {seen, hidden}) {
+      SetTrackEnabled(list, false);
+      AddTrackReference(pictures, list, 'chap', nullptr);
+    }
+    ASSERT_EQ(InsertEmptyTrackSegment(hidden, 0, frame), noErr);
+    DeleteTrackSegment(seen, 0, saysNothing ? frame : 0);
+    const Movie flat = flatten(film, 0);
+    ASSERT_NE(flat, nullptr) << GetMoviesError();
+    std::int32_t chapters = 0;
+    KMGetMovieProperty(flat, 'chap', 'ctid', sizeof chapters, &chapters, nullptr);
+    EXPECT_EQ(chapters, saysNothing ? 0 : GetTrackID(seen));
+    EXPECT_EQ(GetMovieTrackCount(flat), saysNothing ? 2 : 3);
+    DisposeMovie(flat);
+  }
+}
+
+// Clips often end a moment after their last chapter. Other programs would list that as one without a name.
+TEST_F(Flattening, ListsNoChaptersForMoments) {
+  TextDescription look{};
+  look.size = sizeof look;
+  look.type = 'text';
+  OwnedHandle description;
+  PtrToHand(&look, description.out(), sizeof look);
+  const Film film(std::string(20, 'r'));
+  const MemoryTrack chapters(film, 'text', {});
+  SetTrackEnabled(chapters, false);
+  for (int i = 0; i < 3; ++i) chapters.add(description, std::string("\0\1a", 3), 40);
+  ASSERT_EQ(AddTrackReference(GetMovieIndTrack(film, 1), chapters, 'chap', nullptr), noErr);
+  constexpr TimeValue moment = 5, clipWithoutChapters = 75;
+  ASSERT_EQ(InsertEmptyTrackSegment(chapters, 80, clipWithoutChapters), noErr);
+  ASSERT_EQ(InsertEmptyTrackSegment(chapters, 40, moment), noErr);
+  const Movie flat = flatten(film, 0);
+  ASSERT_NE(flat, nullptr) << GetMoviesError();
+  EXPECT_EQ(GetMediaSampleCount(GetTrackMedia(GetMovieIndTrack(flat, 2))), 3 + 1);
+  EXPECT_EQ(editsOf(GetMovieIndTrack(flat, 2)), "200@0");
   DisposeMovie(flat);
 }
 
