@@ -310,8 +310,8 @@ FoundSound SoundSource::readStretch(const Stretch& stretch, std::int64_t first, 
     return FoundSound::silence;
   }
   const Description& description = descriptions_[number];
-  const double untilEnd =
-      std::ceil((static_cast<double>(end) / mediaScale - seconds) / stretch.speed * rate - 1e-6);
+  const auto last = static_cast<double>(stretch.speed < 0 ? entry->firstDecodeTime : end);
+  const double untilEnd = std::ceil((last / mediaScale - seconds) / stretch.speed * rate - 1e-6);
   *done = static_cast<std::uint32_t>(std::clamp(untilEnd, 1.0, static_cast<double>(frames)));
 
   // How far the media is shifted is the same for the whole edit, so that no sample is lost or heard twice. Where an
@@ -343,13 +343,14 @@ FoundSound SoundSource::interpolate(const Description& description, const Stretc
     return (stretch.mediaStart + at * stretch.speed) * mediaRate;
   };
   const auto reach = static_cast<std::int64_t>(interpolator_->reach());
-  const std::int64_t from = static_cast<std::int64_t>(std::floor(place(0))) - reach;
-  const std::int64_t to = static_cast<std::int64_t>(std::floor(place(frames - 1))) + reach + 1;
+  const double low = std::min(place(0), place(frames - 1)), high = std::max(place(0), place(frames - 1));
+  const std::int64_t from = static_cast<std::int64_t>(std::floor(low)) - reach;
+  const std::int64_t to = static_cast<std::int64_t>(std::floor(high)) + reach + 1;
   std::vector<std::vector<float>> all;
   const FoundSound found = readMedia(description, from, static_cast<std::uint32_t>(to - from + 1), &all);
   if (found != FoundSound::sound) return found;
   // Where the clip begins between two frames, the first of these is not its own.
-  const double inside = std::min(std::ceil(place(0)), std::floor(place(frames - 1)));
+  const double inside = std::min(std::ceil(low), std::floor(high));
   continueClip(description, static_cast<std::int64_t>(inside), from, &all);
   samples_.resize(all.size());
   for (std::size_t channel = 0; channel < all.size(); ++channel) {
