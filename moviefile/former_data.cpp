@@ -88,9 +88,9 @@ std::map<std::int16_t, FormerData> dataOf(Media media) {
 
 thread_local FormerDataOfAll* ofAll = nullptr;
 
-// Shows where all samples end that lie in a film's own file. False when it is no film.
+// Shows all runs of samples that lie in a film's own file, each with its media. False when it is no film.
 template <typename See>
-bool forEachOwnEnd(const FSSpec& file, See see) {
+bool forEachOwnRun(const FSSpec& file, See see) {
   constexpr std::uint32_t quietly = newMovieDontResolveDataRefs | newMovieDontAskUnresolvedDataRefs |
                                     newMovieDontAutoAlternates | newMovieWithoutUser | newMovieIdleImportOK |
                                     newMovieDontBlock;
@@ -103,11 +103,42 @@ bool forEachOwnEnd(const FSSpec& file, See see) {
     bool isOwn = false;
     if (MediaCompareDataRefBlob((*media)->handler, index, alias, 'alis', &isOwn) != noErr || !isOwn) return;
     forEachRun(media, [&](std::int16_t itsIndex, const SampleRefRecord& run) {
-      if (itsIndex == index) see(endOf(run));
+      if (itsIndex == index) see(media, run);
     });
   });
   DisposeMovie_priv(movie);
   return true;
+}
+
+// Whether all samples would lie in those of one of the file's tracks, so much further on. Programs also mix sound and pictures
+// anew, and then only some places differ alike.
+bool isInOneTrack(Media media, std::int16_t dataRefIndex, std::int64_t distance, const FSSpec& file) {
+  MoviesErrorScope steps;
+  using Stretches = std::map<std::int64_t, std::int64_t>;  // ends by starts
+  std::map<Media, Stretches> tracks;
+  forEachOwnRun(file, [&](Media track, const SampleRefRecord& run) {
+    Stretches& stretches = tracks[track];
+    const std::int64_t start = run.dataOffset, end = start + run.dataSize;
+    const auto next = stretches.upper_bound(start);
+    const auto last = next == stretches.begin() ? stretches.end() : std::prev(next);
+    if (last != stretches.end() && last->second >= start) {
+      last->second = std::max(last->second, end);
+    } else {
+      stretches.emplace(start, end);
+    }
+  });
+  steps.forget();
+  return std::ranges::any_of(tracks, [&](const auto& track) {
+    const Stretches& stretches = track.second;
+    bool isThere = true;
+    forEachRun(media, [&](std::int16_t index, const SampleRefRecord& run) {
+      const std::int64_t start = run.dataOffset + distance;
+      const auto next = stretches.upper_bound(start);
+      if (index == dataRefIndex && run.dataSize > 0)
+        isThere &= next != stretches.begin() && std::prev(next)->second >= start + run.dataSize;
+    });
+    return isThere;
+  });
 }
 
 }  // namespace
@@ -172,9 +203,9 @@ std::uint64_t sizeOfFile(const FSSpec& file) {
 Likeness compareWithFormer(const FormerData& former, const FSSpec& file) {
   MoviesErrorScope steps;
   std::vector<bool> isFound(former.ends.size());
-  const bool isFilm = !isFound.empty() && forEachOwnEnd(file, [&](std::uint64_t end) {
-    const auto place = std::ranges::lower_bound(former.ends, end);
-    if (place != former.ends.end() && *place == end)
+  const bool isFilm = !isFound.empty() && forEachOwnRun(file, [&](Media, const SampleRefRecord& run) {
+    const auto place = std::ranges::lower_bound(former.ends, endOf(run));
+    if (place != former.ends.end() && *place == endOf(run))
       isFound[static_cast<std::size_t>(place - former.ends.begin())] = true;
   });
   steps.forget();
@@ -184,4 +215,17 @@ Likeness compareWithFormer(const FormerData& former, const FSSpec& file) {
   return found * 2 >= isFound.size()    ? Likeness::same
          : found * 64 <= isFound.size() ? Likeness::other
                                         : Likeness::unknown;
+}
+
+bool followClip(Media media, std::int16_t dataRefIndex, const FSSpec& file) {
+  const ComponentInstance handler = (*media)->handler;
+  OwnedHandle alias;
+  if (NewAliasMinimal(&file, alias.out()) != noErr) return false;
+  MovedClip clip{alias, 0};
+  MediaGetPrivateInfo(handler, mediaDataHasMoved, dataRefIndex, &clip);
+  if (clip.distance == 0 || !isInOneTrack(media, dataRefIndex, clip.distance, file) ||
+      MediaSetPrivateInfo(handler, mediaDataHasMoved, dataRefIndex, &clip.distance) != noErr)
+    return false;
+  if (ofAll) ofAll->forget(media);
+  return true;
 }

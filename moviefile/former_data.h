@@ -27,7 +27,7 @@ std::vector<DataUser> usersOfName(Media media, std::int16_t dataRefIndex);
 FormerData formerData(const std::vector<DataUser>& users, const FSSpec& file);
 
 // While one lives, this thread looks only once through the samples of a media, which may lie in hundreds of files.
-// No media may change meanwhile.
+// Whoever changes one meanwhile says so.
 class FormerDataOfAll {
  public:
   FormerDataOfAll();
@@ -36,6 +36,7 @@ class FormerDataOfAll {
   FormerDataOfAll& operator=(const FormerDataOfAll&) = delete;
 
   const FormerData& find(Media media, std::int16_t dataRefIndex);
+  void forget(Media media) { media_.erase(media); }
 
  private:
   std::map<Media, std::map<std::int16_t, FormerData>> media_;
@@ -48,3 +49,7 @@ std::uint64_t sizeOfFile(const FSSpec& file);
 // Whether the file has samples at these places. A film that was saved again has them, unless its data was written anew: then
 // what plays it would find no sample there either.
 Likeness compareWithFormer(const FormerData& former, const FSSpec& file);
+
+// For a clip whose marks are not at their places: where another program has written its file anew, and all of its data lies
+// elsewhere in it, the media reads it there from now on. False when it is another clip.
+bool followClip(Media media, std::int16_t dataRefIndex, const FSSpec& file);

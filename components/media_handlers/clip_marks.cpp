@@ -184,6 +184,63 @@ void ClipMarks::set(std::span<const ClipMark> marks) {
   lookAgain();
 }
 
+namespace {
+
+constexpr std::size_t mostPlaces = 1000;
+
+// How much further on the first bytes of a mark are found, or less far. Where there are too many such places, only some.
+std::vector<std::int64_t> distancesOf(ComponentInstance data, const ClipMark& mark, std::int64_t size) {
+  constexpr std::int64_t farthest = 8 << 20;  // the index of a film of several hours has less
+  constexpr std::int64_t atOnce = 1 << 16;
+  std::vector<std::int64_t> distances;
+  std::vector<char> room(atOnce);
+  const std::int64_t start = mark.start, few = std::min<std::int64_t>(mark.size, sizeOfBeginning);
+  const std::int64_t end = std::min(size, limitedSum(start, farthest));
+  for (std::int64_t at = std::max<std::int64_t>(0, start - farthest); at + few <= end;) {
+    const std::int64_t count = std::min(atOnce, end - at);
+    if (readData(data, at, room.data(), count) != noErr) return {};
+    for (std::int64_t i = 0; i + few <= count; ++i, ++at) {
+      if (checksumOf({&room[static_cast<std::size_t>(i)], static_cast<std::size_t>(few)}) == mark.beginning)
+        distances.push_back(at - start);
+      if (distances.size() == mostPlaces) return distances;
+    }
+  }
+  return distances;
+}
+
+bool areFurtherOn(ComponentInstance data, const std::vector<ClipMark>& marks, std::int64_t distance) {
+  return std::ranges::all_of(marks, [&](ClipMark mark) {
+    mark.start = limitedSum(mark.start, distance);
+    return mark.start >= 0 && lookAt(data, mark).all == mark.all;
+  });
+}
+
+}  // namespace
+
+std::int64_t ClipMarks::distanceIn(ComponentInstance data) const {
+  constexpr std::uint32_t leastSize = 16;  // less can be there by chance
+  std::vector<ClipMark> seen = marks_;
+  std::erase_if(seen, [](const ClipMark& mark) { return mark.all == 0; });
+  std::uint32_t sizeOfAll = 0;
+  for (const ClipMark& mark : seen) sizeOfAll += mark.size;
+  std::int64_t size = 0;
+  if (sizeOfAll < leastSize || getFinalDataSize(data, &size) != noErr) return 0;
+  for (const ClipMark& mark : seen) {
+    std::vector<std::int64_t> distances = distancesOf(data, mark, size);
+    if (distances.size() == mostPlaces) continue;  // it begins with silence, or one colour
+    std::erase_if(distances, [&](std::int64_t distance) {
+      return limitedSum(end_, distance) > size || !areFurtherOn(data, seen, distance);
+    });
+    return distances.size() == 1 ? distances.front() : 0;
+  }
+  return 0;
+}
+void ClipMarks::move(std::int64_t distance) {
+  for (ClipMark& mark : marks_) mark.start = limitedSum(mark.start, distance);
+  end_ = limitedSum(end_, distance);
+  lookAgain();
+}
+
 void ClipMarks::forget() {
   for (ClipMark& mark : marks_) mark.beginning = mark.all = 0;
   lookAgain();

@@ -30,6 +30,9 @@ class ClipMarks {
   void set(std::span<const ClipMark> marks);
   // Lets a part be known also when the others are no longer the same. Of a clip that has changed nobody can tell the bytes.
   void markPart(ComponentInstance data, const ClipMarks& part);
+  // How much further on all of the clip lies in this data, or less far; 0 when it is nowhere near, or nobody can tell where.
+  std::int64_t distanceIn(ComponentInstance data) const;
+  void move(std::int64_t distance);
   // The media has another clip from now on, with samples at the same places.
   void forget();
   // Another handler reads the clip.

@@ -348,6 +348,14 @@ Likeness MediaData::compareWithFile(std::int16_t index, Handle alias) {
     return Likeness::unknown;
   return found->marks.compareWith(file, playedPart(index));
 }
+std::int64_t MediaData::distanceInFile(std::int16_t index, Handle alias) const {
+  const Place* const found = place(index);
+  OwnedInstance file;
+  return found && openFound(alias, 'alis', file.out()) == noErr ? found->marks.distanceIn(file) : 0;
+}
+void MediaData::moveMarks(std::int16_t index, std::int64_t distance) {
+  if (Place* const found = place(index)) found->marks.move(distance);
+}
 ClipMarks* MediaData::marks(std::int16_t index) {
   Place* const found = place(index);
   return found ? &found->marks : nullptr;

@@ -84,6 +84,9 @@ class MediaData {
   bool wasAnyMissing() const;
   bool wasAllMissing() const;
   Likeness compareWithFile(std::int16_t index, Handle alias);
+  // See ClipMarks.
+  std::int64_t distanceInFile(std::int16_t index, Handle alias) const;
+  void moveMarks(std::int16_t index, std::int64_t distance);
   // NULL for a place that there is not.
   ClipMarks* marks(std::int16_t index);
   // Where samples may be read. Of a clip of which only a part is still the same, all but what is played can be another one's.

@@ -61,6 +61,14 @@ OSErr isDataRefOK(MediaHandler* handler, std::int16_t index, Handle alias, bool*
   return noErr;
 }
 
+OSErr moveClip(MediaHandler* handler, std::int16_t index, std::int64_t distance) {
+  const OSErr error = handler->samples().moveData(index, distance);
+  if (error != noErr) return error;
+  handler->data().moveMarks(index, distance);
+  handler->store->framesChanged();
+  return noErr;
+}
+
 OSErr setPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Word second) {
   const auto index = static_cast<std::int16_t>(value);
   const auto* const file = second.to<const std::uint64_t*>();
@@ -79,6 +87,8 @@ OSErr setPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Wor
       if (ClipMarks* const marks = handler->data().marks(index))
         marks->set(rowsIn<const ClipMark>(second.to<Handle>()));
       return noErr;
+    case mediaDataHasMoved:
+      return second ? moveClip(handler, index, *second.to<const std::int64_t*>()) : OSErr{paramErr};
     case mediaLosesSamples:
       handler->samples().keepTables({}, true);
       return noErr;
@@ -110,6 +120,9 @@ OSErr getPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Wor
   } else if (what == mediaFileLikeness) {
     auto* const file = second.to<FileLikeness*>();
     file->answer = handler->data().compareWithFile(index, file->alias);
+  } else if (what == mediaDataHasMoved) {
+    auto* const clip = second.to<MovedClip*>();
+    clip->distance = handler->data().distanceInFile(index, clip->alias);
   } else if (what == mediaDataMarks) {
     const ClipMarks* const marks = handler->data().marks(index);
     if (!marks) return noSuchDataRef;

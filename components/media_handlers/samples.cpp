@@ -67,6 +67,23 @@ KMSampleTableEntry Samples::lastRunIn(std::int16_t dataRef) {
   return place < lastRuns_.size() ? lastRuns_[place] : KMSampleTableEntry{};
 }
 
+OSErr Samples::moveData(std::int16_t dataRef, std::int64_t distance) {
+  if (!storedTables_.empty()) return badMovieAtom;  // which would tell the old places
+  std::vector<std::int64_t> offsets;
+  std::int32_t description = -1;
+  std::int64_t change = 0;
+  for (const KMSampleTableEntry& run : entries()) {
+    if (std::exchange(description, run.descriptionID) != run.descriptionID)
+      change = dataRefOf(run.descriptionID) == dataRef ? distance : 0;
+    offsets.push_back(limitedSum(run.dataOffset, change));
+  }
+  const auto count = static_cast<std::uint32_t>(offsets.size());
+  chunks_.clear();
+  lastRuns_.clear();
+  return count == 0 ? OSErr{noErr}
+                    : KMSampleTableSetEntriesDataOffsets(table_, 1, count, count, offsets.data());
+}
+
 const std::vector<Clip>& Samples::clips() {
   if (!clips_.empty()) return clips_;
   std::vector<Clip> found;

@@ -159,6 +159,8 @@ class Samples {
     const KMSampleTableEntry last = lastRunIn(dataRef);
     return last.dataOffset + last.dataSize;
   }
+  // All of them lie so much further on behind this data reference.
+  [[nodiscard]] OSErr moveData(std::int16_t dataRef, std::int64_t distance);
   const std::vector<Clip>& clips();
   [[nodiscard]] OSErr setDescription(std::int32_t index, SampleDescriptionHandle description);
 

@@ -100,7 +100,8 @@ bool isOtherFile(AliasSearchContext* context, const FSRef& file) {
   FSSpec spec;
   if (!context->media || FSGetCatalogInfo(&file, 0, nullptr, nullptr, &spec, nullptr) != noErr) return false;
   const Likeness bytes = compareBytes(*context, spec);
-  if (bytes != Likeness::unknown) return bytes == Likeness::other;
+  if (bytes == Likeness::other) return !followClip(context->media, context->dataRefIndex, spec);
+  if (bytes == Likeness::same) return false;
   const bool isAsItWas = IsFileOfAlias(context->alias, &file) && HasDataOfAlias(context->alias, &file);
   return !isAsItWas && compareWithFormer(dataOf(context, spec), spec) == Likeness::other;
 }

@@ -134,7 +134,7 @@ class Search {
     }
     if (reference.isAlias() && (resolvesNothing() || reference.attributes & dataRefWasNotResolved)) return;
     const Name name = nameOf(reference);
-    const std::string marks = marksOf(reference);
+    std::string marks = marksOf(reference);
     const Place* const known = findKnown(reference, marks);
     if (known && known->error != noErr) {
       if (reference.isPlayed) noteFailure(known->error);
@@ -159,7 +159,9 @@ class Search {
     }
     if (error == noErr) {
       found_.any = true;
-      found_.changed |= changed;
+      // The clip may lie elsewhere in its file. Another track knows it by its old place still.
+      const std::string before = std::exchange(marks, marksOf(reference));
+      found_.changed |= changed || marks != before;
     } else if (reference.isPlayed) {
       noteFailure(error);
     }

@@ -215,6 +215,81 @@ TEST_F(LostClips, AreFoundAgainButNeverReplacedByOthersOfTheirName) {
   }
 }
 
+// Players that put a title into a film with its index in front, and programs that bring the index there, move all data.
+TEST_F(LostClips, AreReadWhereAnotherProgramHasMovedTheirData) {
+  const std::string film = "disk/card/clip.mov", sound = "disk/card/clip.wav";
+  const auto letters = [](std::uint32_t seed) {
+    std::string text(3000, ' ');
+    for (char& letter : text) {
+      seed = seed * 1'103'515'245 + 12'345;
+      letter = static_cast<char>('a' + (seed >> 16) % 26);
+    }
+    return text;
+  };
+  const std::string start = letters(1), end = letters(2), other = letters(3);
+  const auto makeWave = [&](std::uint32_t tags) {
+    constexpr std::uint32_t head = 44, data = 4500;
+    const auto size = [](std::uint32_t number) {
+      return std::string{static_cast<char>(number), static_cast<char>(number >> 8), '\0', '\0'};
+    };
+    std::ofstream file(folder_ / sound, std::ios::binary);
+    file << "RIFF" << size(head + tags + data) << "WAVEfmt " << size(16)
+         << std::string("\1\0\1\0\x40\x1F\0\0\x40\x1F\0\0\1\0\x08\0", 16);
+    if (tags > 0) file << "LIST" << size(tags) << std::string(tags, 't');
+    // What it begins with says nothing.
+    file << "data" << size(data) << std::string(data - start.size(), '\0') << start;
+  };
+  const auto putIndexInFront = [&](std::size_t title) {
+    Movie movie = open(film);
+    setNote(movie, 't', title);
+    const FSSpec file = specOf("home/rewritten.mov");
+    DisposeMovie(FlattenMovieData(movie, flattenAddMovieToDataFork | flattenForceMovieResourceBeforeMovieData,
+                                  &file, 'test', 0, createMovieFileDeleteCurFile));
+    DisposeMovie(movie);
+    fs::rename(folder_ / "home/rewritten.mov", folder_ / film);
+  };
+  const struct {
+    const char* name;
+    const std::string& clip;
+    std::function<void()> happens;
+    bool isFound;
+  } cases[] = {
+      {"index to the front", film, [&] { putIndexInFront(1); }, true},
+      {"a longer title", film, [&] { putIndexInFront(5000); }, true},
+      {"no title", film, [&] { putIndexInFront(0); }, true},
+      {"tags", sound, [&] { makeWave(600); }, true},
+      {"no tags", sound, [&] { makeWave(0); }, true},
+      {"another end and a title", film,
+       [&] {
+         renderAnew(film, {start.c_str(), other.c_str()}), putIndexInFront(100);
+       },
+       false},
+  };
+  makeFilm(film, {start.c_str(), end.c_str()});
+  makeWave(0);
+  for (const auto& c : cases) {
+    Movie project = NewMovie(0);
+    for (const int half : {1, 0, 1}) {
+      Movie clip = open(c.clip);
+      const TimeValue duration = GetMovieDuration(clip) / 2;
+      EXPECT_EQ(InsertMovieSegment(clip, project, half * duration, duration, GetMovieDuration(project)),
+                noErr);
+      DisposeMovie(clip);
+    }
+    saveNew(project);
+    const std::string before = samplesIn(plays());
+    c.happens();
+    if (!c.isFound) {
+      EXPECT_EQ(plays(), "") << c.name;
+      continue;
+    }
+    EXPECT_EQ(samplesIn(plays()), before) << c.name;
+    EXPECT_TRUE(isProjectExported()) << c.name;
+    saveAgain("home/project/film.mov");
+    EXPECT_EQ(samplesIn(plays()), before) << c.name << ", saved since";
+  }
+}
+
 TEST_F(LostClips, AreAskedForOnceWhereAFolderHasMoved) {
   makeFilm("disk/card/clip.mov", beat);
   makeFilm("disk/card/more.mov", waltz);

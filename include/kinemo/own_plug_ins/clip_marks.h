@@ -41,3 +41,12 @@ struct FileLikeness {
   Handle alias;
   Likeness answer;
 };
+
+// Other programs write a clip's file anew, with a title before its data, and all of that lies elsewhere then. Get: how much
+// further on, or less far; 0 when the clip is nowhere near, or nobody can tell where. Set: lets the media read it there;
+// `second value` is the address of the distance.
+inline constexpr OSType mediaDataHasMoved = 'dmov';
+struct MovedClip {
+  Handle alias;  // of the file
+  std::int64_t distance;
+};
