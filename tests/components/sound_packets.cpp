@@ -5,6 +5,7 @@
 #include "host/clock.h"
 #include "host/sound_codecs.h"
 #include "host/testing/clock.h"
+#include "tests/support/bytes.h"
 #include "tests/support/extracted_sound.h"
 #include "tests/support/sound_movie.h"
 
@@ -247,6 +248,31 @@ TEST_F(SoundPackets, PlayAtOtherSpeedsAndInOtherForms) {
   for (int number = 101; number < 149; ++number)
     EXPECT_NEAR(sound[static_cast<std::size_t>(50 * 64 + (number - 100) * 128 + 64)], levelOf(number), 0.01)
         << number;
+}
+
+// Stored films can have such edits, which no call makes. Each time that the sound is asked for, a decoder begins anew.
+TEST_F(SoundPackets, PlayBackwardManyFramesAtOnce) {
+  constexpr int packets = 100;
+  add(packed(rate, 1), 0, packets - 1);
+  play(0, 0, packets * packet, 0x10000);
+  const OwnedHandle stored(NewHandle(0));
+  ASSERT_EQ(PutMovieIntoHandle(movie, stored), noErr);
+  std::string atoms = contentsOf(stored);
+  constexpr std::size_t beforeTime = 16;  // behind the atom's type
+  const std::size_t edits = atoms.find("elst");
+  ASSERT_NE(edits, atoms.npos);
+  atoms.replace(edits + beforeTime, 8, bigEndian({std::uint32_t{packets * packet - 1}, 0xFFFF0000}));
+  OwnedHandle changed;
+  PtrToHand(atoms.data(), changed.out(), static_cast<Size>(atoms.size()));
+  Movie backward = nullptr;
+  ASSERT_EQ(NewMovieFromHandle(&backward, changed, newMovieActive, nullptr), noErr);
+  decoded = 0;
+  const std::vector<float> sound = extractSound(backward, 0, packets * framesInPacket);
+  EXPECT_LT(decoded, 10 * packets);
+  ASSERT_EQ(sound.size(), packets * framesInPacket);
+  for (std::size_t i = 0; i < sound.size(); ++i)
+    ASSERT_NEAR(sound[i], levelOf(packets - 1 - static_cast<int>(i / framesInPacket)), 0.001) << i;
+  DisposeMovie(backward);
 }
 
 // In packets the centre often comes first.
