@@ -355,6 +355,7 @@ std::int64_t MediaData::distanceInFile(std::int16_t index, Handle alias) const {
 }
 void MediaData::moveMarks(std::int16_t index, std::int64_t distance) {
   if (Place* const found = place(index)) found->marks.move(distance);
+  playedParts_.clear();  // which lay there too
 }
 ClipMarks* MediaData::marks(std::int16_t index) {
   Place* const found = place(index);

@@ -267,16 +267,21 @@ TEST_F(LostClips, AreReadWhereAnotherProgramHasMovedTheirData) {
   };
   makeFilm(film, {start.c_str(), end.c_str()});
   makeWave(0);
-  for (const auto& c : cases) {
+  const auto makeProjectOf = [&](const std::string& name) {
     Movie project = NewMovie(0);
     for (const int half : {1, 0, 1}) {
-      Movie clip = open(c.clip);
+      Movie clip = open(name);
       const TimeValue duration = GetMovieDuration(clip) / 2;
       EXPECT_EQ(InsertMovieSegment(clip, project, half * duration, duration, GetMovieDuration(project)),
                 noErr);
       DisposeMovie(clip);
     }
     saveNew(project);
+  };
+  const std::string* played = nullptr;
+  for (const auto& c : cases) {
+    // A clip can get a title again after its project was saved.
+    if (std::exchange(played, &c.clip) != &c.clip) makeProjectOf(c.clip);
     const std::string before = samplesIn(plays());
     c.happens();
     if (!c.isFound) {
