@@ -252,7 +252,7 @@ void VideoDecoder::forget() {
   following_->end();
   codec_ = nullptr;
   asksAgainAt_ = 0;
-  latest_ = 0;
+  latest_ = lacking_ = 0;
   forgetOwn();
 }
 
@@ -277,11 +277,15 @@ bool VideoDecoder::beginsWith(std::int64_t sample) const {
 bool VideoDecoder::usesUpcoming(const ShownSample& shown, bool plays) {
   const std::int64_t sample = shown.number;
   const bool isNearer = !shown.canComeLater && beginsWith(sample);
-  if (!isNearer && upcoming_->leadTo(sample) && (plays || !upcoming_->lack(sample))) return true;
+  if (!isNearer && upcoming_->leadTo(sample)) {
+    if (plays || !upcoming_->lack(sample)) return true;
+    lacking_ = sample;  // begun anew, the codec would come to the same
+  }
   // In a film that plays backward each picture needs most of those before.
   const bool goesBack = goesBackTo(sample),
              comesSoon = shown.canComeLater && (!goesBack || handler_.display.rate == 0);
-  if (comesSoon && HostNanoseconds() >= asksAgainAt_ && handler_.display.format == 32) {
+  if (comesSoon && (plays || sample != lacking_) && HostNanoseconds() >= asksAgainAt_ &&
+      handler_.display.format == 32) {
     if (const Component codec = findCodec(sample)) {
       if (upcoming_->begin(codec, handler_.samples().decodingStart(sample, timeOf(sample)), goesBack))
         return true;

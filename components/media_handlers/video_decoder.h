@@ -98,6 +98,7 @@ class VideoDecoder {
   Frame last_;
   std::int64_t latest_ = 0;    // the one whose picture was given last
   std::int64_t wanted_ = 0;    // the last one that was asked for
+  std::int64_t lacking_ = 0;   // the last one that did not come ahead while the film stood still
   std::uint64_t takenAt_ = 0;  // when somebody got the last picture
   Frames kept_;                // from the way to the last one
   std::list<Picture> spare_;   // the memory of some that have gone

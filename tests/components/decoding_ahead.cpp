@@ -106,6 +106,32 @@ TEST_F(DecodingAhead, ShowsWhereAFilmThatStandsStillIsSent) {
   EXPECT_EQ(film.at(25), CodecAhead::shadeOf(25)) << "who may read the picture now gets it now";
 }
 
+// Who asks for a picture again and again sees the codec at each frame on the way there.
+TEST_F(DecodingAhead, ComesToEachPictureWhileTurnsAreShorterThanFrames) {
+  struct OneFrameEachTurn {
+    OneFrameEachTurn() { CodecAhead::give(CodecAhead::waits); }
+    ~OneFrameEachTurn() { CodecAhead::give(CodecAhead::needsNone); }
+  };
+  constexpr int mostFrames = 100;
+  for (const auto manner : {CodecAhead::inOrder, CodecAhead::inAnotherOrder}) {
+    SCOPED_TRACE(manner);
+    CodecAhead::manner = manner;
+    const Seen film;
+    film.at(0);
+    const OneFrameEachTurn slow;
+    for (const int i : {33, 32, 13}) {
+      CodecAhead::made = 0;
+      EXPECT_TRUE(comesTrue([&] {
+        SetMovieTimeValue(film.movie, i * CodecAhead::duration);
+        TaskMovie(film.movie, movieTaskGoesOnLater, nullptr);
+        if (CodecAhead::leave == CodecAhead::waits) CodecAhead::give(CodecAhead::isGiven);
+        return film.shade() == CodecAhead::shadeOf(i) || CodecAhead::made >= mostFrames;
+      }));
+      EXPECT_EQ(film.shade(), CodecAhead::shadeOf(i));
+    }
+  }
+}
+
 // Its threads need much memory, and films of several clips have a track for each kind.
 TEST_F(DecodingAhead, EndsWithItsClip) {
   CodecAhead::manner = CodecAhead::inOrder;

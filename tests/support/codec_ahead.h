@@ -33,6 +33,14 @@ class CodecAhead {
   // It waits before this frame; -1: before none.
   inline static std::atomic<int> stopsBefore = -1;
   inline static std::atomic<bool> hasStopped = false;
+  // Whether it waits for a leave before each frame, and has one.
+  enum Leave { needsNone, waits, isGiven };
+  inline static std::atomic<int> leave = needsNone;
+  inline static std::atomic<int> made = 0;  // frames
+  static void give(Leave next) {
+    leave = next;
+    leave.notify_all();
+  }
 
   static constexpr OSType format = 'ahed';
   static constexpr int pictures = 40, picturesFromKeyFrame = 10, width = 2048, height = 1200;
@@ -136,6 +144,7 @@ class CodecAhead {
       ends_ = true;
     }
     hasNews_.notify_one();
+    if (leave == waits) give(isGiven);
     thread_.join();
     --worksAhead;
   }
@@ -166,6 +175,7 @@ class CodecAhead {
         hasStopped = true;
         stopsBefore.wait(next.number);
       }
+      leave.wait(waits);
       next.frame.shade = decode(next.number, next.shown);
       Waiting begun = next.frame;
       {
@@ -174,6 +184,9 @@ class CodecAhead {
       }
       showAllBut(manner == late ? 8 : manner == inAnotherOrder ? 0 : 2);
       begun.complete(noErr, sourceIsDone);
+      ++made;
+      int given = isGiven;
+      leave.compare_exchange_strong(given, waits);
     }
   }
 
