@@ -1,6 +1,7 @@
 #include "moviefile/flattening/source_tracks.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "editing/alternates.h"
@@ -21,6 +22,7 @@
 #include "movie/records.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"
+#include "movie/track_references.h"
 #include "moviefile/flattening/names_and_data.h"
 #include "moviefile/flattening/planned_sound.h"
 
@@ -132,6 +134,24 @@ bool canFollow(Track track, const std::vector<Track>& parts) {
          !(hasPictures(track) && changesWhatIsInFront(track, parts[0]));
 }
 
+bool namesAsChapters(Track track, Track list) {
+  return !forEachReference(track, [&](OSType type, std::int32_t index) {
+    return type != 'chap' || GetTrackReference_priv(track, type, index) != list;
+  });
+}
+
+// A film can have got chapters of its own, while the sound of a clip still names those that the clip came with. Other programs
+// would show these. Each language can have a list, and a track name several.
+bool isHiddenList(Track list, Track seen) {
+  if (!seen || list == seen || (*list)->versionFlags & trackEnabled || !namesChapters(list)) return false;
+  const Movie movie = (*list)->movie;
+  const std::span<const Track> all((*movie)->tracks, static_cast<std::size_t>((*movie)->trackCount));
+  return std::ranges::any_of(all, [&](Track track) { return namesAsChapters(track, seen); }) &&
+         std::ranges::none_of(all, [&](Track track) {
+           return namesAsChapters(track, list) && (namesAsChapters(track, seen) || hasAlternates(track));
+         });
+}
+
 bool holdsEncrypted(const SourceTrack& source) {
   return std::ranges::any_of(source.parts, [](Track part) {
     const Media media = (*part)->media;
@@ -165,7 +185,7 @@ void SourceTracks::group(Movie movie, bool onlyEnabled) {
   dropError("a film need not have any", findChapterTrack(movie, &chapters));
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     const Track track = (*movie)->tracks[i];
-    if (onlyEnabled && !((*track)->versionFlags & trackEnabled)) continue;
+    if ((onlyEnabled && !((*track)->versionFlags & trackEnabled)) || isHiddenList(track, chapters)) continue;
     // Other programs refuse a film that has a media without samples. But one can be all there is, or give the film
     // its length.
     const bool isNeeded = !(*track)->media || !stretchesOf(track).empty() || (*track)->duration > end;

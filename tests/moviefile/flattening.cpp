@@ -435,6 +435,29 @@ TEST_F(Flattening, ShowsNoHiddenChapters) {
   }
 }
 
+// A film can have got chapters of its own, while the sound of its clip still names the clip's.
+TEST_F(Flattening, LeavesOutChaptersThatWereReplaced) {
+  const Film film("rr");
+  const Track sound = addSoundTrack(film, 8000, 1, 16000, tone(440, 8000));
+  TextDescription look{};
+  look.size = sizeof look;
+  look.type = 'text';
+  OwnedHandle description;
+  PtrToHand(&look, description.out(), sizeof look);
+  const MemoryTrack seen(film, 'text', {}), replaced(film, 'text', {});
+  for (const MemoryTrack* list : {&seen, &replaced}) {
+    SetTrackEnabled(*list, false);
+    list->add(description, std::string("\0\1a", 3), 20);
+  }
+  AddTrackReference(GetMovieIndTrack(film, 1), seen, 'chap', nullptr);
+  AddTrackReference(sound, replaced, 'chap', nullptr);
+  const Movie flat = flatten(film, 0);
+  ASSERT_NE(flat, nullptr) << GetMoviesError();
+  EXPECT_EQ(GetMovieTrackCount(flat), 3);
+  EXPECT_EQ(GetTrackReference(GetMovieIndTrack(flat, 1), 'chap', 1), GetMovieTrack(flat, GetTrackID(seen)));
+  DisposeMovie(flat);
+}
+
 // Clips often end a moment after their last chapter. Other programs would list that as one without a name.
 TEST_F(Flattening, ListsNoChaptersForMoments) {
   TextDescription look{};
