@@ -34,6 +34,12 @@ inline void tellAbout(Movie film, MP4File& file) {
     easy::check(KMMetaDataGetItemValue(metaData, cover, picture.data(), size, nullptr));
     file.addCover(picture);
   }
-  for (const easy::Chapter& chapter : easy::chaptersOf(film))
-    file.addChapter(chapter, GetMovieTimeScale(film));
+  // In these files a chapter begins where the one before it ends. So one without a name lies where the film has none.
+  const TimeScale scale = GetMovieTimeScale(film);
+  TimeValue end = 0;
+  for (const easy::Chapter& chapter : easy::chaptersOf(film)) {
+    if (chapter.start - end > scale / 10) file.addChapter({"", end, chapter.start}, scale);
+    file.addChapter(chapter, scale);
+    end = chapter.end;
+  }
 }

@@ -87,7 +87,7 @@ TEST_F(Exporters, TellTheTitleTheCoverAndTheChapters) {
   film.add(easy::Canvas(64, 48), 3);
   film.addTitle("Ein Tag", "de");
   film.addTitle("Mar\u00eda's day", "");
-  film.addChapter("Morning", 0);
+  film.addChapter("Morning", 1);
   film.addChapter("Caf\u00e9", 1.5);
   film.save();
   const MovieIn saved("film.mov");
@@ -103,7 +103,8 @@ TEST_F(Exporters, TellTheTitleTheCoverAndTheChapters) {
 
   EXPECT_EQ(ffprobe("all.mp4", "format_tags=title"), std::vector<std::string>{"Mar\u00eda's day"});
   EXPECT_EQ(ffprobe("all.mp4", "chapter=start_time,end_time:chapter_tags=title"),
-            (std::vector<std::string>{"0.000000,1.500000,Morning", "1.500000,3.000000,Caf\u00e9"}));
+            (std::vector<std::string>{"0.000000,1.000000", "1.000000,1.500000,Morning",
+                                      "1.500000,3.000000,Caf\u00e9"}));
   ASSERT_TRUE(ffmpeg("-i all.mp4 -map 0:v:1 -c copy -f image2pipe shown.png"));
   EXPECT_EQ(read("shown.png"), cover);
 }
