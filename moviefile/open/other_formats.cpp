@@ -36,10 +36,13 @@ OSErr checkIsNotImported(ComponentInstance dataHandler) {
   return error == noErr || error == componentNotThreadSafeErr ? noMovieFound : OSErr{noErr};
 }
 
-// Any film can claim that, but no stranger knows the number and the moment. A copy has others: also one that came with its
-// film, which an empty file of the user that lies there could be too.
+// Any film can claim that, but no stranger knows the moment. A copy has another: also one that came with its film, which an
+// empty file of the user that lies there could be too. Cards and sticks give their files other numbers each time.
 static bool isNewDataFile(const FileIdentity& known, const FSRef& file) {
-  return known.number != 0 && identityOf(file) == known;
+  const FileIdentity there = identityOf(file);
+  if (known.number == 0 || there.seconds != known.seconds || there.nanoseconds != known.nanoseconds)
+    return false;
+  return there.seconds != 0 || there.number == known.number;
 }
 
 OSErr checkIsForMedia(Media media, std::int16_t dataRefIndex, ComponentInstance dataHandler) {

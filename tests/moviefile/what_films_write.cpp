@@ -339,6 +339,29 @@ TEST_F(WhatFilmsWrite, IsInNoDataFileThatTookThePlaceOfItsOwn) {
   }
 }
 
+// Sticks and cards number their files anew each time that they are plugged in.
+TEST_F(WhatFilmsWrite, IsInTheNewDataFileThatGotAnotherNumber) {
+  write(home / "data", "");
+  ComponentInstance storage = nullptr;
+  const Movie made = create(aliasOf(home / "film.mov"), &storage);
+  const DataRef data = aliasOf(home / "data");
+  NewTrackMedia(NewMovieTrack(made, 0, 0, 0), 'vide', 600, data.handle, data.type);
+  save(made, storage);
+  FSRef file;
+  ASSERT_EQ(FSPathMakeRef((home / "data").c_str(), &file, nullptr), noErr);
+  const FileIdentity identity = identityOf(file);
+  if (identity.seconds == 0) GTEST_SKIP() << "This disk does not know when files were made.";
+  std::string film = contentsOf(home / "film.mov");
+  const std::string number = bigEndian(identity.number) + bigEndian(identity.seconds);
+  const std::size_t place = film.find(number);
+  ASSERT_NE(place, film.npos);
+  write(home / "film.mov", film.replace(place, 8, bigEndian(identity.number + 1)));
+  const Movie movie = open(aliasOf(home / "film.mov"));
+  EXPECT_EQ(addToLastTrack(movie), noErr);
+  DisposeMovie(movie);
+  EXPECT_NE(contentsOf(home / "data").find("attack"), std::string::npos);
+}
+
 TEST_F(WhatFilmsWrite, IsInTheDataFileThatWasCopiedWithTheFilm) {
   const fs::path project = home / "project", copy = home / "copy";
   fs::create_directory(project);
