@@ -7,6 +7,7 @@
 #include "atoms.h"
 #include "host/limited.h"
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/media_samples.h"
 #include "kinemo/own_plug_ins/sample_table_entries.h"
 #include "kinemo/sound_descriptions.h"
