@@ -1,6 +1,8 @@
 // What others see and hear of a film that the example's exporter has made, of clips that no copy could join.
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <ctime>
 #include <fstream>
 
 #include "kinemo/easy.h"
@@ -107,6 +109,20 @@ TEST_F(Exporters, TellTheTitleTheCoverAndTheChapters) {
                                       "1.500000,3.000000,Caf\u00e9"}));
   ASSERT_TRUE(ffmpeg("-i all.mp4 -map 0:v:1 -c copy -f image2pipe shown.png"));
   EXPECT_EQ(read("shown.png"), cover);
+}
+
+// The library tells it in local time, and files have universal time.
+TEST_F(Exporters, KeepTheDateOfTheFilm) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+  tzset();
+  for (const std::string date : {"2024-07-05T22:11:12", "2024-12-31T23:30:00"}) {
+    ASSERT_TRUE(makeClip("clip.mov", "64x48", "5", 60,
+                         "-c:v rawvideo -pix_fmt rgb24 -metadata creation_time=" + date + "Z"));
+    const MovieIn clip("clip.mov");
+    ASSERT_EQ(exportFilm(clip.movie), noErr);
+    EXPECT_EQ(ffprobe("all.mp4", "format_tags=creation_time"), std::vector<std::string>{date + ".000000Z"});
+  }
 }
 
 // Until the new one is whole, also when the user has enough of it or a clip is missing.
