@@ -262,9 +262,9 @@ std::int64_t MediaData::endOfPlayed(std::int16_t index) {
   const ClipMarks* const played = playedPart(index);
   return played ? played->end() : INT64_MAX;
 }
-const ClipMarks* MediaData::playedPart(std::int16_t index) {
+void MediaData::findPlayedParts() {
   MediaHandler* const handler = media_.empty() ? nullptr : handlerBehind(media_.front());
-  if (!handler || &handler->data() != this) return nullptr;
+  if (!handler || &handler->data() != this) return playedParts_.clear();
   std::vector<PlayedTime> times = playedTimes(media_, handler->samples().holdSound());
   const std::int64_t samples = handler->samples().count();
   if (playedParts_.size() != places_.size() || times != playedTimes_ || samples != samplesThen_) {
@@ -272,13 +272,22 @@ const ClipMarks* MediaData::playedPart(std::int16_t index) {
     playedTimes_ = std::move(times);
     samplesThen_ = samples;
   }
+}
+const ClipMarks* MediaData::foundPart(std::int16_t index) const {
   const auto place = static_cast<std::size_t>(std::max<std::int16_t>(index, 1)) - 1;
   return place < playedParts_.size() && !playedParts_[place].all().empty() ? &playedParts_[place] : nullptr;
 }
-void MediaData::markPlayed(std::int16_t index) {
-  Place* const found = place(index);
-  if (!found || !ComponentInstance{found->handler} || isMissing(index) || hasChanged(index)) return;
-  if (const ClipMarks* const played = playedPart(index)) found->marks.markPart(found->handler, *played);
+const ClipMarks* MediaData::playedPart(std::int16_t index) {
+  findPlayedParts();
+  return foundPart(index);
+}
+void MediaData::markPlayed(const std::vector<std::int16_t>& indexes) {
+  findPlayedParts();
+  for (const std::int16_t index : indexes) {
+    Place* const found = place(index);
+    if (!found || !ComponentInstance{found->handler} || isMissing(index) || hasChanged(index)) continue;
+    if (const ClipMarks* const played = foundPart(index)) found->marks.markPart(found->handler, *played);
+  }
 }
 bool MediaData::getFile(std::int16_t index, OwnedHandle* dataRef, OSType* type) const {
   if (get(index, dataRef->out(), type, nullptr) != noErr || !isFile(*dataRef, *type)) return false;

@@ -92,7 +92,8 @@ class MediaData {
   // Where samples may be read. Of a clip of which only a part is still the same, all but what is played can be another one's.
   std::pair<std::int64_t, std::int64_t> stretchOfFilm(std::int16_t index);
   // Before the marks are stored: the clip is known by what is played of it also when its other parts are made anew.
-  void markPlayed(std::int16_t index);
+  // All at once, since the film's edits are gone through for it.
+  void markPlayed(const std::vector<std::int16_t>& indexes);
 
   // Files that are there stay the media's, also when they are renamed before anything is read, and so does memory that
   // goes with its last reader.
@@ -158,6 +159,9 @@ class MediaData {
   bool hasLostClip(std::int16_t index);
   // The marks of what the film plays there; NULL when it plays nothing.
   const ClipMarks* playedPart(std::int16_t index);
+  // The same in two steps, for many: the first one goes through all edits.
+  void findPlayedParts();
+  const ClipMarks* foundPart(std::int16_t index) const;
   // The one behind that which was looked for last; 0: none is.
   std::int16_t nextMissing() const;
   // Another handler: nothing is known of its data.

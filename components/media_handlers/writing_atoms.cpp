@@ -96,21 +96,25 @@ void putReference(AtomBuilder& out, const StoredReference& one, const PublicMovi
   });
 }
 
-void putMarks(MediaData& data, std::int16_t index, std::vector<StoredMark>* marks) {
-  data.markPlayed(index);
-  data.isOther(index);  // which looks at what is new
-  std::vector<ClipMark> all = data.marks(index)->all();
-  // Some readers take only the first four, which must tell of the clip's end too.
-  if (!all.empty()) std::rotate(all.begin(), all.end() - 1, all.end());
-  for (const ClipMark& mark : all) {
-    if (mark.all != 0) marks->push_back({index, mark});
+std::vector<StoredMark> marksOf(MediaData& data, const std::vector<std::int16_t>& clips) {
+  std::vector<StoredMark> marks;
+  if (!clips.empty()) data.markPlayed(clips);
+  for (const std::int16_t index : clips) {
+    data.isOther(index);  // which looks at what is new
+    std::vector<ClipMark> all = data.marks(index)->all();
+    // Some readers take only the first four, which must tell of the clip's end too.
+    if (!all.empty()) std::rotate(all.begin(), all.end() - 1, all.end());
+    for (const ClipMark& mark : all) {
+      if (mark.all != 0) marks.push_back({index, mark});
+    }
   }
+  return marks;
 }
 
 OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState& movie) {
   OSErr error = noErr;
   OSType firstType = 0;
-  std::vector<StoredMark> marks;
+  std::vector<std::int16_t> clips;
   std::vector<StoredNewFile> newFiles;
   dropError("no type without a reference", data.get(1, nullptr, &firstType, nullptr));
   FSRef file;
@@ -134,7 +138,7 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
         const bool isFound = !(one.attributes & dataRefWasNotResolved);
         if (isInFile && !one.isOwnFile && one.type == 'alis' && isFound) addWayFrom(file, one.dataRef);
         // Nobody else can write another clip into the film's own file, and it still be the film.
-        if (!one.isOwnFile && one.type != 'hndl') putMarks(data, i, &marks);
+        if (!one.isOwnFile && one.type != 'hndl') clips.push_back(i);
         const FileIdentity newFile = one.isOwnFile ? FileIdentity{} : data.newFile(i);
         if (newFile.number != 0) {
           newFiles.push_back(
@@ -144,7 +148,9 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
         putReference(out, one, movie);
       }
     });
-    if (!marks.empty()) out.listAtom('dmrk', marks);
+    if (error) return;
+    if (const std::vector<StoredMark> marks = marksOf(data, clips); !marks.empty())
+      out.listAtom('dmrk', marks);
     if (!newFiles.empty()) out.listAtom('dnew', newFiles);
   });
   return error;
