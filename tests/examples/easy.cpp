@@ -572,9 +572,20 @@ TEST(Easy, WhoeverLacksAClipReadsWhichOne) {
   EXPECT_EQ(easy::run([&] {
               makeFilm("clips/gone.mov");
               std::filesystem::remove_all("clips");
+              const std::string isGone = "gone.mov\u201d was not found";
+              testing::internal::CaptureStderr();
               const std::string text = whyNotSaved("copy.mov");
-              EXPECT_NE(text.find("gone.mov\u201d was not found"), std::string::npos) << text;
+              const std::string told = testing::internal::GetCapturedStderr();
+              EXPECT_NE(text.find(isGone), std::string::npos) << text;
+              EXPECT_NE(told.find(isGone), std::string::npos) << told;
+              std::filesystem::remove("here.mov");
+              const std::string whyNotOpen = textOf([] { easy::open("film.mov"); });
+              EXPECT_NE(whyNotOpen.find(".mov\u201d was not found, and the film plays"), std::string::npos)
+                  << whyNotOpen;
               makeFilm("clip.mov");
+              const easy::Film whole = easy::open("clip.mov");
+              const std::string damaged = textOf([&] { easy::checkWritten(damagedFrame, whole, "new.mp4"); });
+              EXPECT_NE(damaged.find("clip.mov\u201d is damaged"), std::string::npos) << damaged;
             }),
             0);
   if (!ActingAs::isPossible()) return;

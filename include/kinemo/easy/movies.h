@@ -112,32 +112,6 @@ inline std::string missingFormats(Movie movie) {
   return names;
 }
 
-// Says what of a film will not be seen or heard, and why.
-inline void tellWhatIsMissing(Movie movie, const std::string& path) {
-  const auto status = static_cast<OSErr>(GetMovieStatus(movie, nullptr));
-  if (status == noErr) return;
-  const std::string formats = status == noCodec ? missingFormats(movie) : "";
-  const std::string text = formats.empty()
-                               ? textOf({status, path})
-                               : "\u201c" + shownName(path) + "\u201d needs a decoder for " + formats + ".";
-  static thread_local std::string told;  // a view finds it too
-  if (std::exchange(told, text) != text) std::fprintf(stderr, "%s\n", printable(text).c_str());
-}
-
-// Opens a movie, or anything else that an importer knows. What of it is missing is told on standard error.
-// With newMovieIdleImportOK it may still grow while it plays.
-inline Film open(const std::string& path, std::uint32_t flags = 0) {
-  std::error_code ignored;
-  if (!isAddress(path) && !std::filesystem::exists(path, ignored) && !ignored) throw Error{fnfErr, path};
-  if (isNoPlainFile(path)) throw Error{noMovieFound, path};
-  const File file(path);
-  Movie movie = nullptr;
-  check(NewMovieFromDataRef(&movie, newMovieActive | flags, nullptr, file.dataRef, file.type), path);
-  Film film(movie);
-  tellWhatIsMissing(film, path);
-  return film;
-}
-
 // The file that a data reference leads to, or would lead to if it were there; empty for other data.
 inline std::string pathOf(Handle dataRef, OSType type) {
   FSRef file;
@@ -204,6 +178,48 @@ inline std::string missingClipOf(Movie movie) {
   return clip;
 }
 
+inline std::string textOfMissing(const std::string& clip, bool isGone = true) {
+  return "\u201c" + clip + (isGone ? "\u201d was not found" : "\u201d could not be read") +
+         ", and the film plays a part of it.";
+}
+
+// Says what of a film will not be seen or heard, and why.
+inline void tellWhatIsMissing(Movie movie, const std::string& path) {
+  const auto status = static_cast<OSErr>(GetMovieStatus(movie, nullptr));
+  if (status == noErr) return;
+  const std::string formats = status == noCodec ? missingFormats(movie) : "";
+  const std::string clip = status == unresolvedDataRef ? missingClipOf(movie) : "";
+  const std::string text = !formats.empty()
+                               ? "\u201c" + shownName(path) + "\u201d needs a decoder for " + formats + "."
+                           : !clip.empty() ? textOfMissing(clip)
+                                           : textOf({status, path});
+  static thread_local std::string told;  // a view finds it too
+  if (std::exchange(told, text) != text) std::fprintf(stderr, "%s\n", printable(text).c_str());
+}
+
+// Opens a movie, or anything else that an importer knows. What of it is missing is told on standard error.
+// With newMovieIdleImportOK it may still grow while it plays.
+inline Film open(const std::string& path, std::uint32_t flags = 0) {
+  std::error_code ignored;
+  if (!isAddress(path) && !std::filesystem::exists(path, ignored) && !ignored) throw Error{fnfErr, path};
+  if (isNoPlainFile(path)) throw Error{noMovieFound, path};
+  const File file(path);
+  Movie movie = nullptr;
+  const auto make = [&](std::uint32_t all) {
+    return NewMovieFromDataRef(&movie, all, nullptr, file.dataRef, file.type);
+  };
+  const OSErr error = make(newMovieActive | flags);
+  // It lacks all that it plays.
+  if (error == unresolvedDataRef && make(newMovieDontResolveDataRefs) == noErr) {
+    const std::string clip = missingClipOf(Film(movie));
+    if (!clip.empty()) throw Error{error, clip, textOfMissing(clip)};
+  }
+  check(error, path);
+  Film film(movie);
+  tellWhatIsMissing(film, path);
+  return film;
+}
+
 // Where data lies that could not be read: a clip that is missing, or what comes from a server, or else the file of the
 // movie's first track.
 inline std::string sourceOf(Movie movie) {
@@ -228,14 +244,11 @@ inline void checkWritten(OSErr error, Movie movie, const std::string& path) {
   const bool isGone = error == unresolvedDataRef || error == fnfErr;
   // A clip can belong to somebody else, who lets nobody read it.
   const std::string missing = isGone || error == permErr || error == ioErr ? missingClipOf(movie) : "";
-  if (!missing.empty())
-    throw Error{error, missing,
-                "\u201c" + missing + (isGone ? "\u201d was not found" : "\u201d could not be read") +
-                    ", and the film plays a part of it."};
+  if (!missing.empty()) throw Error{error, missing, textOfMissing(missing, isGone)};
   const std::string source = error == noErr ? "" : sourceOf(movie);
   // No writing ends so, and servers break off more often than disks.
-  const bool isReading =
-      error == eofErr || error == transferFailed || error == noCodec || (error == ioErr && isAddress(source));
+  const bool isReading = error == eofErr || error == transferFailed || error == noCodec ||
+                         error == damagedFrame || (error == ioErr && isAddress(source));
   check(error, isReading ? source : path);
 }
 
