@@ -18,7 +18,8 @@ void SetTrackAlternate(Track track, Track alternate);
 void SelectMovieAlternates(Movie movie);
 // Whether the library selects by itself when groups, screens or languages change. At first it does.
 void SetAutoTrackAlternatesEnabled(Movie movie, bool enable);
-// A classic language code. Groups without a track in that language stay as they are.
+// A classic language code. Groups without a track in that language stay as they are. A film that is opened again chooses anew,
+// by its user's language; newMovieDontAutoAlternates (kinemo/movies.h) keeps the tracks that were saved as enabled.
 void SetMovieLanguage(Movie movie, std::int32_t language);
 
 }  // extern "C"

@@ -10,6 +10,9 @@
 //
 // A last parameter of type Word is the reference constant that was given together with the procedure. Never
 // cast one of these types to another: arguments of other types travel in other places.
+//
+// No C++ exception may leave a procedure. On one of the library's own threads it would end the program, and elsewhere it
+// breaks off whatever the library is doing there, and reaches the program or is answered as the fault of a plug-in.
 #pragma once
 
 #include "host/component_call.h"

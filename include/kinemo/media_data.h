@@ -35,7 +35,8 @@ OSErr SetMediaDefaultDataRefIndex(Media media, std::int16_t index);
 // into a file of another format: the WAVE file that the movie was made of, or data that a program has begun with bytes
 // of its own, which it can only refer to (AddMediaSampleReference). The same for what only a stored film has named, when that
 // is another film, or a file from which it plays nothing, unless a program had named that when it saved the film: whoever made
-// the film could mean any file of the user. What comes from another open movie keeps its data reference, also in a new movie
+// the film could mean any file of the user. So in a copy of a project a data file that is still empty takes nothing until the
+// program names it again (SetMediaDataRef). What comes from another open movie keeps its data reference, also in a new movie
 // (InsertMovieSegment): samples that are added to such a media would go into that other movie's file. Put yours into a
 // track of their own (NewTrackMedia), or let SetMediaDefaultDataRefIndex choose another data reference.
 // While samples come into a film's own file, the disk keeps room for the film behind them: what was recorded until
