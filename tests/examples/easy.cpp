@@ -584,8 +584,10 @@ TEST(Easy, WhoeverLacksAClipReadsWhichOne) {
                   << whyNotOpen;
               makeFilm("clip.mov");
               const easy::Film whole = easy::open("clip.mov");
-              const std::string damaged = textOf([&] { easy::checkWritten(damagedFrame, whole, "new.mp4"); });
-              EXPECT_NE(damaged.find("clip.mov\u201d is damaged"), std::string::npos) << damaged;
+              for (const OSErr error : {damagedFrame, noTrackAtIndex}) {  // which no writing answers
+                const std::string why = textOf([&] { easy::checkWritten(error, whole, "new.mp4"); });
+                EXPECT_NE(why.find("clip.mov\u201d "), std::string::npos) << why;
+              }
             }),
             0);
   if (!ActingAs::isPossible()) return;

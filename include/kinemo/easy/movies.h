@@ -248,7 +248,8 @@ inline void checkWritten(OSErr error, Movie movie, const std::string& path) {
   const std::string source = error == noErr ? "" : sourceOf(movie);
   // No writing ends so, and servers break off more often than disks.
   const bool isReading = error == eofErr || error == transferFailed || error == noCodec ||
-                         error == damagedFrame || (error == ioErr && isAddress(source));
+                         error == damagedFrame || error == noTrackAtIndex ||
+                         (error == ioErr && isAddress(source));
   check(error, isReading ? source : path);
 }
 
