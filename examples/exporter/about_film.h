@@ -1,11 +1,12 @@
 // What a film says of itself, as other players show it: its title and other texts, its date, its cover and its chapters.
 #pragma once
 
+#include <host/clock.h>
+
 #include <ctime>
 #include <string>
 #include <utility>
 
-#include "host/clock.h"
 #include "mp4_file.h"
 
 // Texts can be there in several languages. What is for all of them is in the user data.
