@@ -594,8 +594,11 @@ TEST(Easy, WhoeverLacksAClipReadsWhichOne) {
   EXPECT_EQ(chmod(scratchFolder().c_str(), 0755) + chmod("theirs", 0777) + chmod("clip.mov", 0600), 0);
   EXPECT_EQ(easy::run([&] {
               const ActingAs other(4711, 4711);
+              testing::internal::CaptureStderr();
               const std::string text = whyNotSaved("theirs/copy.mov");
-              EXPECT_NE(text.find("clip.mov\u201d could not be read"), std::string::npos) << text;
+              const std::string told = testing::internal::GetCapturedStderr();
+              for (const std::string& each : {text, told})
+                EXPECT_NE(each.find("clip.mov\u201d could not be read"), std::string::npos) << each;
             }),
             0);
 }

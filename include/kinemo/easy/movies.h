@@ -188,10 +188,11 @@ inline void tellWhatIsMissing(Movie movie, const std::string& path) {
   const auto status = static_cast<OSErr>(GetMovieStatus(movie, nullptr));
   if (status == noErr) return;
   const std::string formats = status == noCodec ? missingFormats(movie) : "";
-  const std::string clip = status == unresolvedDataRef ? missingClipOf(movie) : "";
+  const bool isGone = status == unresolvedDataRef;
+  const std::string clip = isGone || status == permErr ? missingClipOf(movie) : "";
   const std::string text = !formats.empty()
                                ? "\u201c" + shownName(path) + "\u201d needs a decoder for " + formats + "."
-                           : !clip.empty() ? textOfMissing(clip)
+                           : !clip.empty() ? textOfMissing(clip, isGone)
                                            : textOf({status, path});
   static thread_local std::string told;  // a view finds it too
   if (std::exchange(told, text) != text) std::fprintf(stderr, "%s\n", printable(text).c_str());
