@@ -2,7 +2,9 @@
 
 #include <string>
 
+#include "host/files.h"
 #include "kinemo/data_handlers.h"
+#include "kinemo/data_references.h"
 #include "shared/reading_data.h"
 
 OSErr copyPlace(Handle reference, OSType type, DataPlace* place) {
@@ -40,27 +42,43 @@ OSErr DataReader::read(std::int64_t from, void* to, std::int64_t count) {
   return static_cast<OSErr>(readData(handler_, from, to, count));
 }
 
-OSErr writeAll(const DataPlace& place, OSType fileType, std::int64_t zeros, Handle bytes) {
-  if (!Handle{place.reference}) return paramErr;
-  OwnedInstance handler;
-  const OSErr error = OpenADataHandler(place.reference, place.type, nullptr, 0, nullptr,
-                                       dataRefCanRead | dataRefCanWrite, handler.out());
-  if (error != noErr) return error;
+namespace {
+
+OSErr writeToHandler(ComponentInstance handler, const std::string& bytes) {
   ComponentResult result = DataHCreateFile(handler, 0, true);
+  if (result == noErr) result = DataHOpenForWrite(handler);
   if (result != noErr) return static_cast<OSErr>(result);
-  DataHSetHaldenOSFileType(handler, fileType);
-  result = DataHOpenForWrite(handler);
-  if (result != noErr) return static_cast<OSErr>(result);
-  const std::string head(static_cast<std::size_t>(zeros), '\0');
-  const HandleLock lock(bytes);
   const std::int64_t start = 0;
-  result = DataHWrite64(handler, head.data(), &start, zeros, nullptr, 0);
-  if (result == noErr) {
-    result = DataHWrite64(handler, *bytes, &zeros, QRMemGetHandleSize(bytes), nullptr, 0);
-  }
+  result = DataHWrite64(handler, bytes.data(), &start, static_cast<Size>(bytes.size()), nullptr, 0);
   const ComponentResult closed = DataHCloseForWrite(handler);
   if (result == noErr) result = closed;
   // Half a picture is worse than none.
   if (result != noErr) DataHDeleteFile(handler);
   return static_cast<OSErr>(result);
+}
+
+bool findFile(const DataPlace& place, FSSpec* file) {
+  OwnedHandle path;
+  if (KMGetDataReferenceFullPath(place.reference, place.type, posixPathStyle, path.out()) != noErr)
+    return false;
+  const std::string name(*Handle{path}, static_cast<std::size_t>(QRMemGetHandleSize(path)));
+  const OSErr error = NativePathNameToFSSpec(name.c_str(), file);
+  return error == noErr || error == fnfErr;
+}
+
+}  // namespace
+
+OSErr writeAll(const DataPlace& place, OSType fileType, std::int64_t zeros, Handle bytes) {
+  if (!Handle{place.reference}) return paramErr;
+  OwnedInstance handler;
+  OSErr error = OpenADataHandler(place.reference, place.type, nullptr, 0, nullptr,
+                                 dataRefCanRead | dataRefCanWrite, handler.out());
+  if (error != noErr) return error;
+  std::string all(static_cast<std::size_t>(zeros), '\0');
+  all.append(*bytes, static_cast<std::size_t>(QRMemGetHandleSize(bytes)));
+  FSSpec file;
+  error = findFile(place, &file) ? FSReplaceData(&file, all.data(), static_cast<Size>(all.size()), false)
+                                 : writeToHandler(handler, all);
+  if (error == noErr) DataHSetHaldenOSFileType(handler, fileType);
+  return error;
 }

@@ -16,6 +16,8 @@
 #include "kinemo/calls/graphics_exporter.h"
 #include "kinemo/calls/graphics_importer.h"
 #include "kinemo/kinemo.h"
+#include "tests/support/bytes.h"
+#include "tests/support/failing_disk.h"
 #include "tests/support/host_folder.h"
 
 namespace {
@@ -452,4 +454,32 @@ TEST_F(PictureFiles, AreSavedWhereTheUserSays) {
   user.type(keyReturn, '\r');
   EXPECT_EQ(showDialog(), noErr);
   EXPECT_EQ(std::filesystem::file_size(path), static_cast<std::uintmax_t>(GetHandleSize(file)));
+}
+
+TEST_F(PictureFiles, TakeThePlaceOfOthersOnlyWhenTheyAreWhole) {
+  const std::string path = scratchFolder() / "frame.pict";
+  OwnedHandle alias, address;
+  OSType type = 0;
+  ASSERT_EQ(KMNewDataReferenceFromFullPath(path.data(), static_cast<std::uint32_t>(path.size()),
+                                           posixPathStyle, 0, alias.out(), &type),
+            noErr);
+  const std::string url = "file://" + path;
+  ASSERT_EQ(PtrToHand(url.c_str(), address.out(), static_cast<Size>(url.size()) + 1), noErr);
+  for (const auto& [reference, kind] : {std::pair(Handle{alias}, type), {Handle{address}, OSType{'url '}}}) {
+    const std::uintmax_t whole = 512u + GetHandleSize(reinterpret_cast<Handle>(picture_));
+    int failures = 0;
+    bool happened = true;
+    for (int n = 1; happened; ++n) {
+      std::ofstream(path) << "old";
+      const std::size_t failing = diskOperations().size() + static_cast<std::size_t>(n);
+      failDiskAt(DiskFailure::cutsShort, static_cast<int>(failing));
+      const OSErr error = write(reference, kind);
+      happened = diskOperations().size() >= failing;
+      failDiskAt(DiskFailure::cutsShort, 0);
+      failures += error != noErr;
+      const std::uintmax_t size = std::filesystem::file_size(path);
+      EXPECT_TRUE(size == whole || (error != noErr && size == 3)) << n << ": " << size;
+    }
+    EXPECT_GT(failures, 0);
+  }
 }
