@@ -11,6 +11,8 @@
 namespace {
 
 constexpr std::size_t lengthPlaceOfH264 = 4, lengthPlaceOfH265 = 21;
+// Kinds of units in H.265.
+constexpr std::size_t firstSet = 32, lastSet = 34;
 
 // The settings of an encoder, read from the beginning.
 class EncoderSettings {
@@ -30,7 +32,8 @@ class EncoderSettings {
   bool areOfH264() const { return isH264_; }
   std::size_t lengthSize() const { return (bytes_[place_ - 1] & 3) + 1U; }
 
-  std::string sets() const {
+  // H.265 has the encoder's notes there too, which are longer than most frames of a film that stands still.
+  std::string sets(bool withNotes = false) const {
     std::string all;
     std::size_t place = place_;
     const auto number = [&](int size) {
@@ -39,21 +42,23 @@ class EncoderSettings {
         value = value << 8 | (place < bytes_.size() ? static_cast<std::uint8_t>(bytes_[place]) : 0U);
       return value;
     };
-    const auto add = [&](std::size_t count) {
+    const auto add = [&](std::size_t count, bool isWanted) {
       for (; count > 0 && place < bytes_.size(); --count) {
         const std::size_t size = number(2);
-        for (std::size_t i = lengthSize(); i-- > 0;) all += static_cast<char>(size >> 8 * i);
-        all += bytes_.substr(std::min(place, bytes_.size()), size);
+        if (isWanted) {
+          for (std::size_t i = lengthSize(); i-- > 0;) all += static_cast<char>(size >> 8 * i);
+          all += bytes_.substr(std::min(place, bytes_.size()), size);
+        }
         place += size;
       }
     };
     if (isH264_) {
-      add(number(1) & 0x1F);
-      add(number(1));
+      add(number(1) & 0x1F, true);
+      add(number(1), true);
     } else {
       for (std::size_t kinds = number(1); kinds > 0 && place < bytes_.size(); --kinds) {
-        ++place;
-        add(number(2));
+        const std::size_t kind = number(1) & 0x3F;
+        add(number(2), withNotes || (kind >= firstSet && kind <= lastSet));
       }
     }
     return place <= bytes_.size() ? all : "";  // else they are damaged
@@ -116,7 +121,8 @@ bool hasOneEncoder(Media media) {
         QRMemGetHandleSize(owned) < Size{sizeof(ImageDescription)})
       continue;
     const auto image = reinterpret_cast<ImageDescriptionHandle>(Handle{owned});
-    const std::pair encoder(parameterSetsOf(image), framesHaveSets(image));
+    const EncoderSettings settings(image);
+    const std::pair encoder(settings.areThere() ? settings.sets(true) : "", framesHaveSets(image));
     if (index > 1 && encoder != first) return false;
     first = encoder;
   }
