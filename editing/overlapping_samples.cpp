@@ -35,7 +35,7 @@ std::map<std::int16_t, std::vector<DataStretch>> dataOf(Media media) {
       const std::int64_t start = entry.dataOffset;
       std::int64_t end = 0;
       if (!__builtin_add_overflow(start, entry.dataSize, &end) && end > start)
-        stretches.push_back({start, end});
+        stretches.push_back({start, end, std::max(entry.dataSize / std::max(entry.numberOfSamples, 1U), 1U)});
     }
     const std::int64_t count = KMSampleTableGetNumberOfSamples(table);
     if (count < 1 || __builtin_add_overflow(first, count, &first)) return all;
@@ -61,10 +61,12 @@ SharedData findSharedData(Media media) {
       DataStretch whole = stretches[i];
       bool overlap = false;
       for (++i; i < stretches.size() && stretches[i].start < whole.end; ++i) {
-        const std::int64_t end = stretches[i].end;
-        shared.repeated += std::min(end, whole.end) - stretches[i].start;
-        overlap = overlap || end > whole.end;
-        whole.end = std::max(end, whole.end);
+        const DataStretch& next = stretches[i];
+        shared.repeated += std::min(next.end, whole.end) - next.start;
+        shared.areWholeSamples &=
+            next.sampleSize == whole.sampleSize && (next.start - whole.start) % whole.sampleSize == 0;
+        overlap = overlap || next.end > whole.end;
+        whole.end = std::max(next.end, whole.end);
       }
       shared.distinct += whole.end - whole.start;
       if (overlap) overlaps.push_back(whole);

@@ -36,9 +36,9 @@ enum : std::int16_t { firstTable = 0x1800, laterTable = 0x5000 };
 
 void SampleWriter::tellEncoders() {
   if (hasOneEncoder(from_)) return;
-  // Frames with parameter sets cannot share their data.
   shared_ = findSharedData(from_);
-  hasSeveralEncoders_ = shared_->overlaps.empty() && shared_->repeated <= roomForRepeats(shared_->distinct);
+  hasSeveralEncoders_ = shared_->areWholeSamples;  // else each frame could be as long as all together
+  sharesFrames_ = shared_->repeated > roomForRepeats(shared_->distinct);
 }
 
 std::string SampleWriter::setsForFrames(ImageDescriptionHandle description) const {
@@ -174,17 +174,18 @@ OSErr SampleWriter::copyFrames(std::int16_t fromIndex, ImageDescriptionHandle de
   OSErr error = place_ ? OSErr{noErr} : openData(fromIndex, toIndex, &from, &to);
   std::vector<KMSampleTableEntry> entries;
   for (const KMSampleTableEntry& entry : EntryRange(table)) {
-    if (error != noErr) return error;
     const std::uint32_t size = entry.dataSize / std::max(entry.numberOfSamples, 1u);
-    entries.push_back(entry);
-    entries.back().dataSize += entry.numberOfSamples * setsSize;
-    for (std::uint32_t i = 0; error == noErr && i < entry.numberOfSamples; ++i) {
-      std::int64_t place = 0;
+    for (std::uint32_t i = 0; i < entry.numberOfSamples; ++i) {
       const std::int64_t start = entry.dataOffset + std::int64_t{i} * size;
-      if (place_) {
+      const auto known = frames_.find({fromIndex, start, size});
+      std::int64_t place = 0;
+      if (known != frames_.end()) {
+        place = known->second;
+        if (error == noErr && !place_) error = report(size);
+      } else if (place_) {
         place = *place_;
         *place_ += size + setsSize;
-      } else {
+      } else if (error == noErr) {
         char head[frameHeadSize] = {};
         const std::uint32_t headSize = std::min(size, static_cast<std::uint32_t>(sizeof head));
         error = static_cast<OSErr>(DataHScheduleData64(from, head, &start, headSize, 0, nullptr, nullptr));
@@ -194,7 +195,15 @@ OSErr SampleWriter::copyFrames(std::int16_t fromIndex, ImageDescriptionHandle de
         if (error == noErr) error = addBytes(sets, toIndex, before > 0 ? &unused : &place);
         if (error == noErr) error = copyBytes(from, to, start + before, size - before, &unused);
       }
-      if (i == 0) entries.back().dataOffset = place;
+      if (error != noErr) return error;
+      if (sharesFrames_) frames_.try_emplace({fromIndex, start, size}, place);
+      if (i == 0 || place != entries.back().dataOffset + entries.back().dataSize) {
+        entries.push_back(entry);
+        entries.back().dataOffset = place;
+        entries.back().dataSize = entries.back().numberOfSamples = 0;
+      }
+      entries.back().dataSize += size + setsSize;
+      ++entries.back().numberOfSamples;
     }
   }
   if (error == noErr && !place_) error = openDataOf((*from_)->handler, fromIndex, &from);

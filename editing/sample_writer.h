@@ -4,6 +4,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -79,11 +80,13 @@ class SampleWriter {
     std::int64_t size, offset;  // in the destination
   };
   std::map<std::pair<std::int16_t, std::int64_t>, Copy>
-      copies_;                                     // by data reference and offset in the source
-  std::optional<SharedData> shared_;               // looked for when samples seem to overlap
+      copies_;                        // by data reference and offset in the source
+  std::optional<SharedData> shared_;  // looked for when samples seem to overlap
+  std::map<std::tuple<std::int16_t, std::int64_t, std::uint32_t>, std::int64_t>
+      frames_;  // where those with parameter sets are, if they come too often to be copied each time
   std::int64_t newBytes_ = 0, repeatedBytes_ = 0;  // what was copied for the first time, and again
   std::map<std::int16_t, std::int16_t> dataRefs_;  // of the source, and which they are in the destination
   OwnedHandle buffer_;
   std::vector<OwnedHandle> descriptions_;  // of frames that have their parameter sets
-  bool hasAdded_ = false, hasSeveralEncoders_ = false;
+  bool hasAdded_ = false, hasSeveralEncoders_ = false, sharesFrames_ = false;
 };

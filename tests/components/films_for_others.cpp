@@ -504,15 +504,19 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
   constexpr int pictures = 50;
   constexpr double perSecond = 25;
   const std::string h265 = "libx265 -x265-params log-level=none:", h264 = "libx264 -x264-params ";
-  const std::array<std::string, 6> encoders = {
+  constexpr int stillClip = 6;  // all but its first frame are equally large
+  const std::array<std::string, 7> encoders = {
       h265 + "keyint=20 -tag:v hvc1 -preset ultrafast",
       h265 + "keyint=50:bframes=3 -tag:v hev1 -preset medium",
       h265 + "keyint=12:open-gop=1 -tag:v hvc1 -preset fast",
       h264 + "keyint=12:bframes=0",
       h264 + "keyint=20:open-gop=1:bframes=3:b-adapt=0",
-      h264 + "keyint=15:open-gop=1:bframes=2:b-adapt=0:ref=4:direct=temporal"};
+      h264 + "keyint=15:open-gop=1:bframes=2:b-adapt=0:ref=4:direct=temporal",
+      h264 + "keyint=50:bframes=0:cabac=0"};
+  const auto lightOf = [](int clip, int number) { return clip == stillClip ? 150 : 20 + 4 * number; };
   for (std::size_t i = 0; i < encoders.size(); ++i) {
-    ASSERT_TRUE(ffmpeg("-f lavfi -i \"color=black:s=64x64:r=25,format=gray,geq=lum=20+4*N\" -frames:v " +
+    ASSERT_TRUE(ffmpeg("-f lavfi -i \"color=black:s=64x64:r=25,format=gray,geq=lum=" +
+                       std::string(i == stillClip ? "150" : "20+4*N") + "\" -frames:v " +
                        std::to_string(pictures) +
                        " -vf scale=in_range=full:out_range=tv -pix_fmt yuv420p -qp 10 -c:v " + encoders[i] +
                        " clip" + std::to_string(i) + ".mov"));
@@ -529,7 +533,8 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
         {{4, 5, 33}, {4, 20, 25}},
         // Its pictures build upon the next and the last one, which they find by their numbers.
         {{5, 7, 8}, {5, 31, 9}},
-        {{2, 0, 12}, {2, 24, 20}}}) {
+        {{2, 0, 12}, {2, 24, 20}},
+        {{6, 0, 20}, {4, 5, 20}, {6, 20, 30}}}) {
     SCOPED_TRACE(pieces.size() * 1000 + static_cast<std::size_t>(pieces[0].first));
     const Movie film = NewMovie(newMovieActive);
     std::vector<int> expected;
@@ -539,11 +544,13 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
       ASSERT_EQ(InsertMovieSegment(clip.movie, film, static_cast<TimeValue>(first * scale / perSecond),
                                    static_cast<TimeValue>(count * scale / perSecond), GetMovieDuration(film)),
                 noErr);
-      for (int i = 0; i < count; ++i) expected.push_back(20 + 4 * (first + i));
+      for (int i = 0; i < count; ++i) expected.push_back(lightOf(number, first + i));
     }
     ASSERT_EQ(save(film, inOnePiece, "saved.mov"), noErr);
     DisposeMovie(film);
     EXPECT_EQ(ffprobe("saved.mov", "stream=codec_type"), std::vector<std::string>{"video"});
+    // An encoder's notes are longer than all that its decoders need, and than most of these frames.
+    EXPECT_LT(read("saved.mov").size(), 40'000U);
     // At an even rate, so that one at a wrong time is missing or comes twice.
     ASSERT_TRUE(ffmpeg("-i saved.mov -r 25 -fps_mode cfr -pix_fmt gray -f rawvideo shown"));
     const std::string shown = read("shown");
@@ -555,6 +562,34 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
       EXPECT_NEAR(here.picture((static_cast<double>(i) + 0.5) / perSecond), expected[i], 4) << i;
     }
   }
+  ExitMovies();
+}
+
+// So often that its frames are not stored each time.
+TEST(FilmsForOthers, ShowAClipThatComesAgainAndAgainBesideAnother) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  EnterMovies();
+  const std::string pictures =
+      "-f lavfi -i \"color=black:s=64x64:r=25,format=gray,geq=lum=20+4*N\" -frames:v 20 -vf "
+      "scale=in_range=full:out_range=tv -pix_fmt yuv420p -qp 10 -c:v libx264 ";
+  ASSERT_TRUE(ffmpeg(pictures + "-bf 0 other.mov") &&
+              ffmpeg(pictures + "-x264-params bframes=3:b-adapt=0 clip.mov"));
+  const Movie film = NewMovie(newMovieActive);
+  constexpr std::size_t clips = 152, seen = 10;  // pictures of each
+  for (std::size_t i = 0; i < clips; ++i) {
+    const MovieIn clip(i == 0 || i + 1 == clips ? "other.mov" : "clip.mov");
+    ASSERT_EQ(
+        InsertMovieSegment(clip.movie, film, 0, GetMovieDuration(clip.movie) / 2, GetMovieDuration(film)),
+        noErr);
+  }
+  ASSERT_EQ(save(film, inOnePiece, "saved.mov"), noErr);
+  DisposeMovie(film);
+  EXPECT_LT(read("saved.mov").size(), 60'000U);
+  ASSERT_TRUE(ffmpeg("-i saved.mov -r 25 -fps_mode cfr -pix_fmt gray -f rawvideo shown"));
+  const std::string shown = read("shown");
+  ASSERT_EQ(shown.size(), clips * seen * 64 * 64);
+  for (std::size_t i = 0; i < clips * seen; ++i)
+    ASSERT_NEAR(static_cast<std::uint8_t>(shown[i * 64 * 64]), 20 + 4 * (i % seen), 4) << i;
   ExitMovies();
 }
 
