@@ -122,7 +122,11 @@ std::vector<std::uint32_t> bitmapLabels(std::uint32_t bitmap) {
 std::vector<std::uint32_t> channelLabels(std::uint32_t layoutTag) {
   constexpr std::uint32_t discreteInOrder = 147;
   if (layoutTag >> 16 == discreteInOrder) {
-    std::vector<std::uint32_t> labels(layoutTag & 0xFFFF);
+    // Nobody has more loudspeakers. A film that says so would have each of its tracks take a megabyte, again and again.
+    constexpr std::uint32_t most = 1024;
+    const std::uint32_t channels = layoutTag & 0xFFFF;
+    if (channels > most) return {};
+    std::vector<std::uint32_t> labels(channels);
     std::iota(labels.begin(), labels.end(), std::uint32_t{audioChannelDiscrete});
     return labels;
   }

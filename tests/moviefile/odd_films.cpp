@@ -54,7 +54,7 @@ struct Film {
   std::uint32_t sampleSize;
   Pairs offsets = {};
   std::vector<std::uint32_t> edits = {600, 0, 0x10000};  // each: how long, from when on, and how fast
-  std::uint32_t descriptionNumber = 1;
+  std::uint32_t descriptionNumber = 1, tracks = 1;
 };
 
 std::string bytesOf(const Film& film) {
@@ -79,15 +79,17 @@ std::string bytesOf(const Film& film) {
       atom('minf', head + handler('dhlr', 'alis') +
                        atom('dinf', fullAtom('dref', bigEndian(1u) + fullAtom('alis', "", 1))) +
                        atom('stbl', samples));
-  const std::string track = fullAtom('tkhd',
-                                     zeros(8) + bigEndian({1u, 0u, 600u}) + zeros(12) +
-                                         bigEndian(0x01000000u) + matrix + bigEndian({16 * one, 16 * one}),
-                                     15) +
-                            atom('edts', fullAtom('elst', edits)) + atom('mdia', media);
+  std::string tracks;
+  for (std::uint32_t number = 1; number <= film.tracks; ++number) {
+    const std::string header = zeros(8) + bigEndian({number, 0u, 600u}) + zeros(12) + bigEndian(0x01000000u) +
+                               matrix + bigEndian({16 * one, 16 * one});
+    tracks += atom(
+        'trak', fullAtom('tkhd', header, 15) + atom('edts', fullAtom('elst', edits)) + atom('mdia', media));
+  }
   return atom('mdat', data) +
          atom('moov', fullAtom('mvhd', zeros(8) + bigEndian({600u, 600u, one, 0x01000000u}) + zeros(8) +
-                                           matrix + zeros(24) + bigEndian(2u)) +
-                          atom('trak', track));
+                                           matrix + zeros(24) + bigEndian(film.tracks + 1)) +
+                          tracks);
 }
 
 const Film films[] = {
@@ -115,6 +117,15 @@ const Film films[] = {
      3,
      {},
      {600, 0, 0x10000, 60000 * 600, 0xFFFFFFFF, 0x10000, 600, 0, 0x10000}},
+    {"sixty tracks of 65535 channels",
+     'soun',
+     bigEndian<std::uint32_t>({36, 'twos', 0, 1, 0, 0, 0xFFFF0010, 0, 8000 << 16}),
+     {{8000, 1}},
+     2,
+     {},
+     {600, 0, 0x10000},
+     1,
+     60},
     {"the two ends of days of pictures",
      'vide',
      pictures,
