@@ -88,9 +88,9 @@ std::map<std::int16_t, FormerData> dataOf(Media media) {
 
 thread_local FormerDataOfAll* ofAll = nullptr;
 
-// Shows all runs of samples that lie in a film's own file, each with its media. False when it is no film.
+// Shows which media of a film have their data in its own file. False when it is no film.
 template <typename See>
-bool forEachOwnRun(const FSSpec& file, See see) {
+bool openFilm(const FSSpec& file, See see) {
   constexpr std::uint32_t quietly = newMovieDontResolveDataRefs | newMovieDontAskUnresolvedDataRefs |
                                     newMovieDontAutoAlternates | newMovieWithoutUser | newMovieIdleImportOK |
                                     newMovieDontBlock;
@@ -99,46 +99,15 @@ bool forEachOwnRun(const FSSpec& file, See see) {
   if (NewAliasMinimal(&file, alias.out()) != noErr ||
       NewMovieFromDataRef_priv(&movie, quietly, nullptr, alias, 'alis') != noErr)
     return false;
+  std::vector<DataUser> tracks;
   forEachDataRef(movie, [&](Media media, std::int16_t index) {
     bool isOwn = false;
-    if (MediaCompareDataRefBlob((*media)->handler, index, alias, 'alis', &isOwn) != noErr || !isOwn) return;
-    forEachRun(media, [&](std::int16_t itsIndex, const SampleRefRecord& run) {
-      if (itsIndex == index) see(media, run);
-    });
+    if (MediaCompareDataRefBlob((*media)->handler, index, alias, 'alis', &isOwn) == noErr && isOwn)
+      tracks.push_back({media, index});
   });
+  see(tracks);
   DisposeMovie_priv(movie);
   return true;
-}
-
-// Whether all samples would lie in those of one of the file's tracks, so much further on. Programs also mix sound and pictures
-// anew, and then only some places differ alike.
-bool isInOneTrack(Media media, std::int16_t dataRefIndex, std::int64_t distance, const FSSpec& file) {
-  MoviesErrorScope steps;
-  using Stretches = std::map<std::int64_t, std::int64_t>;  // ends by starts
-  std::map<Media, Stretches> tracks;
-  forEachOwnRun(file, [&](Media track, const SampleRefRecord& run) {
-    Stretches& stretches = tracks[track];
-    const std::int64_t start = run.dataOffset, end = start + run.dataSize;
-    const auto next = stretches.upper_bound(start);
-    const auto last = next == stretches.begin() ? stretches.end() : std::prev(next);
-    if (last != stretches.end() && last->second >= start) {
-      last->second = std::max(last->second, end);
-    } else {
-      stretches.emplace(start, end);
-    }
-  });
-  steps.forget();
-  return std::ranges::any_of(tracks, [&](const auto& track) {
-    const Stretches& stretches = track.second;
-    bool isThere = true;
-    forEachRun(media, [&](std::int16_t index, const SampleRefRecord& run) {
-      const std::int64_t start = run.dataOffset + distance;
-      const auto next = stretches.upper_bound(start);
-      if (index == dataRefIndex && run.dataSize > 0)
-        isThere &= next != stretches.begin() && std::prev(next)->second >= start + run.dataSize;
-    });
-    return isThere;
-  });
 }
 
 }  // namespace
@@ -203,10 +172,17 @@ std::uint64_t sizeOfFile(const FSSpec& file) {
 Likeness compareWithFormer(const FormerData& former, const FSSpec& file) {
   MoviesErrorScope steps;
   std::vector<bool> isFound(former.ends.size());
-  const bool isFilm = !isFound.empty() && forEachOwnRun(file, [&](Media, const SampleRefRecord& run) {
+  const auto see = [&](const SampleRefRecord& run) {
     const auto place = std::ranges::lower_bound(former.ends, endOf(run));
     if (place != former.ends.end() && *place == endOf(run))
       isFound[static_cast<std::size_t>(place - former.ends.begin())] = true;
+  };
+  const bool isFilm = !isFound.empty() && openFilm(file, [&](const std::vector<DataUser>& tracks) {
+    for (const DataUser& track : tracks) {
+      forEachRun(track.media, [&](std::int16_t index, const SampleRefRecord& run) {
+        if (index == track.dataRefIndex) see(run);
+      });
+    }
   });
   steps.forget();
   if (!isFilm) return Likeness::unknown;
@@ -217,15 +193,34 @@ Likeness compareWithFormer(const FormerData& former, const FSSpec& file) {
                                         : Likeness::unknown;
 }
 
-bool followClip(Media media, std::int16_t dataRefIndex, const FSSpec& file) {
-  const ComponentInstance handler = (*media)->handler;
+std::int64_t FormerDataOfAll::findDistance(Media media, std::int16_t dataRefIndex, const FSSpec& file) {
+  const std::string name(reinterpret_cast<const char*>(file.name), file.name[0] + std::size_t{1});
+  auto& clips = distances_[std::to_string(file.volume) + ' ' + std::to_string(file.folder) + name];
+  const auto known = std::ranges::find_if(clips, [](const auto& clip) { return clip.second != 0; });
+  MovedClip clip{nullptr, {}, known == clips.end() ? 0 : known->second};
+  const auto [own, isNew] = clips.try_emplace({media, dataRefIndex}, 0);
   OwnedHandle alias;
-  if (NewAliasMinimal(&file, alias.out()) != noErr) return false;
-  MovedClip clip{alias, 0};
-  MediaGetPrivateInfo(handler, mediaDataHasMoved, dataRefIndex, &clip);
-  if (clip.distance == 0 || !isInOneTrack(media, dataRefIndex, clip.distance, file) ||
-      MediaSetPrivateInfo(handler, mediaDataHasMoved, dataRefIndex, &clip.distance) != noErr)
+  if (!isNew || NewAliasMinimal(&file, alias.out()) != noErr) return own->second;
+  MoviesErrorScope steps;
+  openFilm(file, [&](const std::vector<DataUser>& tracks) {
+    clip.alias = alias;
+    clip.tracks = tracks;
+    if (MediaGetPrivateInfo((*media)->handler, mediaDataHasMoved, dataRefIndex, &clip) == noErr)
+      own->second = clip.distance;
+  });
+  steps.forget();
+  return own->second;
+}
+
+bool followClip(Media media, std::int16_t dataRefIndex, const FSSpec& file) {
+  if (!ofAll) {
+    const FormerDataOfAll once;
+    return followClip(media, dataRefIndex, file);
+  }
+  const std::int64_t distance = ofAll->findDistance(media, dataRefIndex, file);
+  if (distance == 0 ||
+      MediaSetPrivateInfo((*media)->handler, mediaDataHasMoved, dataRefIndex, &distance) != noErr)
     return false;
-  if (ofAll) ofAll->forget(media);
+  ofAll->forget(media);
   return true;
 }

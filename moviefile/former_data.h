@@ -3,6 +3,8 @@
 
 #include <cstdint>
 #include <map>
+#include <string>
+#include <utility>
 #include <vector>
 
 #include "host/files.h"
@@ -16,11 +18,6 @@ struct FormerData {
   std::vector<std::uint64_t> ends;
 };
 
-// A media and one of its data references.
-struct DataUser {
-  Media media;
-  std::int16_t dataRefIndex;
-};
 // The media itself, and all others of its movie that know their data by the same name.
 std::vector<DataUser> usersOfName(Media media, std::int16_t dataRefIndex);
 // What the first one has there, and those others whose clip may be in this file: several clips can have had one name.
@@ -37,9 +34,13 @@ class FormerDataOfAll {
 
   const FormerData& find(Media media, std::int16_t dataRefIndex);
   void forget(Media media) { media_.erase(media); }
+  // How much further on in the file a media's clip lies now, or less far; 0 when another one is there.
+  std::int64_t findDistance(Media media, std::int16_t dataRefIndex, const FSSpec& file);
 
  private:
   std::map<Media, std::map<std::int16_t, FormerData>> media_;
+  // By files: the tracks of a clip move together, and each is asked for several times.
+  std::map<std::string, std::map<std::pair<Media, std::int16_t>, std::int64_t>> distances_;
   FormerDataOfAll* outer_;
 };
 

@@ -66,8 +66,10 @@ OSErr addRuns(MediaHandler* handler, SampleDescriptionHandle description,
 OSErr addReferences(MediaHandler* handler, SampleDescriptionHandle description,
                     std::vector<KMSampleTableEntry> runs, std::int64_t* decodeTime) {
   const OSErr error = addRuns(handler, description, std::move(runs), decodeTime);
-  if (error == noErr) handler->data().isOther(dataRefIndexOf(description));
-  return error;
+  if (error != noErr) return error;
+  handler->data().isOther(dataRefIndexOf(description));
+  handler->data().markSound(dataRefIndexOf(description), false);
+  return noErr;
 }
 
 // Puts the data at the end of the media's.

@@ -14,6 +14,7 @@ namespace {
 
 constexpr std::size_t mostMarks = 4;
 constexpr std::size_t mostWithPart = 2 * mostMarks;
+constexpr std::size_t mostOfAll = mostWithPart + 2;  // where most is silence
 constexpr std::int64_t largestMark = 1024;
 constexpr std::size_t sizeOfBeginning = 8;
 constexpr std::int64_t allOfIt = std::numeric_limits<std::int64_t>::max();
@@ -24,9 +25,32 @@ std::uint32_t checksumOf(std::string_view bytes) {
   return std::max(sum, 1u);
 }
 
+// The lower halves of the checksums that begin at each of these bytes, many at a time.
+void addToSums(std::vector<std::uint16_t>& sums, const char* bytes, std::size_t size) {
+  std::ranges::fill(sums, std::uint16_t{2'166'136'261 & 0xFFFF});
+  for (std::size_t i = 0; i < size; ++i) {
+    for (std::size_t at = 0; at < sums.size(); ++at)
+      sums[at] = static_cast<std::uint16_t>((sums[at] ^ static_cast<std::uint8_t>(bytes[at + i])) *
+                                            (16'777'619u & 0xFFFF));
+  }
+}
+
+// Where there is something else than silence or one colour, which repeat samples of up to 24 bytes.
+std::size_t startOfVaried(std::string_view bytes) {
+  constexpr std::size_t largestSample = 24;
+  const std::size_t sample =
+      bytes.size() > 2 * largestSample ? largestSample : std::min<std::size_t>(bytes.size(), 1);
+  const std::string_view next = bytes.substr(sample);
+  return sample + static_cast<std::size_t>(std::ranges::mismatch(next, bytes).in1 - next.begin());
+}
+
+struct Seen {
+  bool anything = false, varies = false;
+};
+
 // What lies at the place of a mark. The file may end there, or have zeros as room for what is yet to come: a new mark ends
 // before them.
-ClipMark lookAt(ComponentInstance data, ClipMark mark) {
+ClipMark lookAt(ComponentInstance data, ClipMark mark, Seen* seen = nullptr) {
   char room[largestMark];
   const auto read = [&](std::size_t size) -> std::string_view {
     const auto count = static_cast<std::int64_t>(size);
@@ -35,18 +59,34 @@ ClipMark lookAt(ComponentInstance data, ClipMark mark) {
   const std::size_t size = std::min<std::size_t>(mark.size, largestMark);
   std::string_view bytes = read(size);
   if (bytes.empty() && size > sizeOfBeginning) bytes = read(sizeOfBeginning);
-  bytes = bytes.substr(0, bytes.find_last_not_of('\0') + 1);
-  if (mark.all == 0 && !bytes.empty()) mark.size = static_cast<std::uint32_t>(bytes.size());
+  if (seen) {
+    seen->anything |= bytes.find_first_not_of('\0') != bytes.npos;
+    seen->varies |= startOfVaried(bytes) < bytes.size();
+  }
+  if (mark.all == 0) {
+    bytes = bytes.substr(0, bytes.find_last_not_of('\0') + 1);
+    if (!bytes.empty()) mark.size = static_cast<std::uint32_t>(bytes.size());
+  }
   const std::size_t few = std::min<std::size_t>(mark.size, sizeOfBeginning);
   mark.beginning = !bytes.empty() && bytes.size() >= few ? checksumOf(bytes.substr(0, few)) : 0;
   mark.all = !bytes.empty() && bytes.size() == mark.size ? checksumOf(bytes) : 0;
   return mark;
 }
-std::vector<ClipMark> lookAt(ComponentInstance data, const std::vector<ClipMark>& marks, std::int64_t here) {
+std::vector<ClipMark> lookAt(ComponentInstance data, const std::vector<ClipMark>& marks, std::int64_t here,
+                             bool* vary = nullptr) {
   std::vector<ClipMark> there;
-  for (const ClipMark& mark : marks)
-    there.push_back(mark.start <= here - mark.size ? lookAt(data, mark)
+  Seen seen;
+  bool isAnySame = false;
+  for (const ClipMark& mark : marks) {
+    there.push_back(mark.start <= here - mark.size ? lookAt(data, mark, &seen)
                                                    : ClipMark{mark.start, mark.size, 0, 0});
+    isAnySame |= mark.all != 0 && there.back().all == mark.all;
+  }
+  // Where a film was cut off and saved again there can be nothing but zeros, which tell nothing.
+  if (!seen.anything && !isAnySame) {
+    for (ClipMark& mark : there) mark.beginning = mark.all = 0;
+  }
+  if (vary) *vary = seen.varies;
   return there;
 }
 
@@ -130,7 +170,9 @@ bool ClipMarks::isWhole(ComponentInstance data) {
   change_ = now->change;
   if (getFinalDataSize(data, &size_) != noErr) size_ = allOfIt;
   isCutShort_ = size_ < end_;
-  there_ = lookAt(data, marks_, now->here);
+  bool vary = false;
+  there_ = lookAt(data, marks_, now->here, &vary);
+  areAllAlike_ = !vary;
   isOther_ = compare(marks_, there_) == Likeness::other;
   for (std::size_t i = 0; !isOther_ && i < marks_.size(); ++i) {
     if (marks_[i].all == 0 && there_[i].all != 0) marks_[i] = there_[i];
@@ -176,11 +218,50 @@ void ClipMarks::markPart(ComponentInstance data, const ClipMarks& part) {
   set(std::vector(marks_));
 }
 
+bool ClipMarks::tellNothing(bool isClipWhole) const {
+  if (!areAllAlike_ || isOther_ || isCutShort_) return false;
+  const std::int64_t size = limitedDifference(end_, start());
+  if (!isClipWhole) return size / 2 >= lookedThrough_;
+  return size != lookedThrough_ ||
+         std::ranges::any_of(marks_, [](const ClipMark& mark) { return mark.all == 0; });
+}
+void ClipMarks::markWhatVaries(ComponentInstance data, std::vector<ClipMark> places, bool canBeSilent) {
+  constexpr std::uint32_t leastSize = 16;
+  const std::optional<Bytes> now = bytesOf(data);
+  lookedThrough_ = limitedDifference(end_, start());
+  if (!now) return;
+  const auto varies = [&](ClipMark& place) {
+    char room[largestMark];
+    const std::uint32_t size = place.size;
+    if (place.start > now->here - size || readData(data, place.start, room, size) != noErr) return false;
+    const auto same = static_cast<std::uint32_t>(startOfVaried({room, size}));
+    place = lookAt(data, {place.start + same, size - same, 0, 0});
+    return place.all != 0 && place.size >= leastSize;
+  };
+  const auto first = std::ranges::find_if(places, varies);
+  if (first == places.end() && !canBeSilent) return;
+  // Now the zeros are known to be the clip's: another mark may move into silence, and sound into this one.
+  std::vector<ClipMark> marks = marks_;
+  for (ClipMark& mark : marks) {
+    constexpr std::uint32_t wasSeen = 1;
+    if (mark.all == 0) mark = lookAt(data, {mark.start, mark.size, wasSeen, wasSeen});
+  }
+  if (first != places.end()) {
+    while (marks.size() > mostWithPart) marks.erase(marks.begin() + 1);
+    marks.push_back(*first);
+    const auto last = std::find_if(places.rbegin(), std::make_reverse_iterator(first + 1), varies);
+    if (last.base() != first + 1) marks.push_back(*last);
+  }
+  set(marks);
+  lookedThrough_ = limitedDifference(end_, start());
+}
+
 void ClipMarks::set(std::span<const ClipMark> marks) {
-  marks = marks.first(std::min(marks.size(), mostWithPart));
+  marks = marks.first(std::min(marks.size(), mostOfAll));
   marks_.assign(marks.begin(), marks.end());
   std::ranges::sort(marks_, {},
                     [](const ClipMark& mark) -> std::int64_t { return mark.start; });  // a file may lie
+  lookedThrough_ = 0;
   lookAgain();
 }
 
@@ -189,51 +270,62 @@ namespace {
 constexpr std::size_t mostPlaces = 1000;
 
 // How much further on the first bytes of a mark are found, or less far. Where there are too many such places, only some.
-std::vector<std::int64_t> distancesOf(ComponentInstance data, const ClipMark& mark, std::int64_t size) {
-  constexpr std::int64_t farthest = 8 << 20;  // the index of a film of several hours has less
-  constexpr std::int64_t atOnce = 1 << 16;
+std::vector<std::int64_t> distancesOf(ComponentInstance data, const ClipMark& mark, std::int64_t least,
+                                      std::int64_t most) {
+  constexpr std::size_t atOnce = 1 << 16;
+  const std::int64_t few = std::min<std::int64_t>(mark.size, sizeOfBeginning);
+  std::int64_t size = 0;
+  if (getFinalDataSize(data, &size) != noErr) return {};
+  const std::int64_t end = std::min(size - few, limitedSum(mark.start, most)) + 1;
   std::vector<std::int64_t> distances;
-  std::vector<char> room(atOnce);
-  const std::int64_t start = mark.start, few = std::min<std::int64_t>(mark.size, sizeOfBeginning);
-  const std::int64_t end = std::min(size, limitedSum(start, farthest));
-  for (std::int64_t at = std::max<std::int64_t>(0, start - farthest); at + few <= end;) {
-    const std::int64_t count = std::min(atOnce, end - at);
-    if (readData(data, at, room.data(), count) != noErr) return {};
-    for (std::int64_t i = 0; i + few <= count; ++i, ++at) {
-      if (checksumOf({&room[static_cast<std::size_t>(i)], static_cast<std::size_t>(few)}) == mark.beginning)
-        distances.push_back(at - start);
+  std::vector<char> bytes(atOnce + sizeOfBeginning);
+  std::vector<std::uint16_t> sums(atOnce);
+  for (std::int64_t at = std::max<std::int64_t>(0, limitedSum(mark.start, least)); at < end; at += atOnce) {
+    const std::int64_t count = std::min<std::int64_t>(atOnce, end - at);
+    if (readData(data, at, bytes.data(), count + few - 1) != noErr) return {};
+    addToSums(sums, bytes.data(), static_cast<std::size_t>(few));
+    for (std::int64_t i = 0; i < count; ++i) {
+      const char* const here = &bytes[static_cast<std::size_t>(i)];
+      if (sums[static_cast<std::size_t>(i)] != static_cast<std::uint16_t>(mark.beginning) ||
+          checksumOf({here, static_cast<std::size_t>(few)}) != mark.beginning)
+        continue;
+      distances.push_back(at + i - mark.start);
       if (distances.size() == mostPlaces) return distances;
     }
   }
   return distances;
 }
 
-bool areFurtherOn(ComponentInstance data, const std::vector<ClipMark>& marks, std::int64_t distance) {
-  return std::ranges::all_of(marks, [&](ClipMark mark) {
-    mark.start = limitedSum(mark.start, distance);
-    return mark.start >= 0 && lookAt(data, mark).all == mark.all;
-  });
-}
-
 }  // namespace
 
-std::int64_t ClipMarks::distanceIn(ComponentInstance data) const {
+bool ClipMarks::areFurtherOn(ComponentInstance data, std::int64_t distance, const ClipMarks* part) const {
   constexpr std::uint32_t leastSize = 16;  // less can be there by chance
-  std::vector<ClipMark> seen = marks_;
-  std::erase_if(seen, [](const ClipMark& mark) { return mark.all == 0; });
-  std::uint32_t sizeOfAll = 0;
-  for (const ClipMark& mark : seen) sizeOfAll += mark.size;
   std::int64_t size = 0;
-  if (sizeOfAll < leastSize || getFinalDataSize(data, &size) != noErr) return 0;
-  for (const ClipMark& mark : seen) {
-    std::vector<std::int64_t> distances = distancesOf(data, mark, size);
-    if (distances.size() == mostPlaces) continue;  // it begins with silence, or one colour
-    std::erase_if(distances, [&](std::int64_t distance) {
-      return limitedSum(end_, distance) > size || !areFurtherOn(data, seen, distance);
-    });
-    return distances.size() == 1 ? distances.front() : 0;
+  if (getFinalDataSize(data, &size) != noErr) return false;
+  std::vector<ClipMark> there;
+  std::uint32_t sizeOfSame = 0;
+  bool areAllSame = limitedSum(end_, distance) <= size;
+  for (const ClipMark& mark : marks_) {
+    const std::int64_t start = limitedSum(mark.start, distance);
+    there.push_back(start < 0 ? ClipMark{mark.start, mark.size, 0, 0}
+                              : lookAt(data, {start, mark.size, mark.beginning, mark.all}));
+    const bool isSame = mark.all != 0 && there.back().all == mark.all;
+    if (isSame) sizeOfSame += mark.size;
+    areAllSame &= isSame || mark.all == 0;
   }
-  return 0;
+  return sizeOfSame >= leastSize &&
+         (areAllSame || (part && isAround(*part, there, limitedDifference(size, distance))));
+}
+
+std::vector<std::int64_t> ClipMarks::distancesIn(ComponentInstance data, std::int64_t least,
+                                                 std::int64_t most, const ClipMarks* part) const {
+  for (const ClipMark& mark : marks_) {
+    const bool isPlayed = !part || (mark.start >= part->start() && mark.start < part->end());
+    if (mark.all == 0 || !isPlayed) continue;
+    std::vector<std::int64_t> distances = distancesOf(data, mark, least, most);
+    if (distances.size() < mostPlaces) return distances;  // else it begins with silence, or one colour
+  }
+  return {};
 }
 void ClipMarks::move(std::int64_t distance) {
   for (ClipMark& mark : marks_) mark.start = limitedSum(mark.start, distance);

@@ -24,6 +24,7 @@
 #include "kinemo/own_plug_ins/media_copies.h"
 #include "kinemo/sample_table.h"
 #include "kinemo/tracks.h"
+#include "moved_clips.h"
 #include "shared/reading_data.h"
 #include "shared/url_references.h"
 
@@ -287,7 +288,17 @@ void MediaData::markPlayed(const std::vector<std::int16_t>& indexes) {
     Place* const found = place(index);
     if (!found || !ComponentInstance{found->handler} || isMissing(index) || hasChanged(index)) continue;
     if (const ClipMarks* const played = foundPart(index)) found->marks.markPart(found->handler, *played);
+    if (!hasChanged(index)) markSound(index, true);
   }
+}
+void MediaData::markSound(std::int16_t index, bool isClipWhole) {
+  Place* const found = place(index);
+  MediaHandler* const handler = media_.empty() ? nullptr : handlerBehind(media_.front());
+  if (!handler || !found || !ComponentInstance{found->handler} || !found->marks.tellNothing(isClipWhole))
+    return;
+  found->marks.markWhatVaries(found->handler,
+                              handler->samples().placesAcross(std::max<std::int16_t>(index, 1)),
+                              isClipWhole && handler->samples().holdSound());
 }
 bool MediaData::getFile(std::int16_t index, OwnedHandle* dataRef, OSType* type) const {
   if (get(index, dataRef->out(), type, nullptr) != noErr || !isFile(*dataRef, *type)) return false;
@@ -357,10 +368,17 @@ Likeness MediaData::compareWithFile(std::int16_t index, Handle alias) {
     return Likeness::unknown;
   return found->marks.compareWith(file, playedPart(index));
 }
-std::int64_t MediaData::distanceInFile(std::int16_t index, Handle alias) const {
+std::int64_t MediaData::distanceInFile(std::int16_t index, const MovedClip& clip) {
   const Place* const found = place(index);
+  MediaHandler* const handler = media_.empty() ? nullptr : handlerBehind(media_.front());
   OwnedInstance file;
-  return found && openFound(alias, 'alis', file.out()) == noErr ? found->marks.distanceIn(file) : 0;
+  if (!found || !handler || openFound(clip.alias, 'alis', file.out()) != noErr) return 0;
+  const ClipMarks* const played = playedPart(index);
+  const auto [start, end] =
+      played ? std::pair(played->start(), played->end()) : std::pair(std::int64_t{0}, INT64_MAX);
+  return distanceOf(
+      {rowsBehind(handler->samples(), std::max<std::int16_t>(index, 1), start, end), found->marks, played},
+      file, clip.tracks, clip.distance);
 }
 void MediaData::moveMarks(std::int16_t index, std::int64_t distance) {
   if (Place* const found = place(index)) found->marks.move(distance);

@@ -85,7 +85,7 @@ class MediaData {
   bool wasAllMissing() const;
   Likeness compareWithFile(std::int16_t index, Handle alias);
   // See ClipMarks.
-  std::int64_t distanceInFile(std::int16_t index, Handle alias) const;
+  std::int64_t distanceInFile(std::int16_t index, const MovedClip& clip);
   void moveMarks(std::int16_t index, std::int64_t distance);
   // NULL for a place that there is not.
   ClipMarks* marks(std::int16_t index);
@@ -94,6 +94,8 @@ class MediaData {
   // Before the marks are stored: the clip is known by what is played of it also when its other parts are made anew.
   // All at once, since the film's edits are gone through for it.
   void markPlayed(const std::vector<std::int16_t>& indexes);
+  // Where the marks lie in silence, looks for others. Otherwise nobody could tell when the clip lies elsewhere in its file.
+  void markSound(std::int16_t index, bool isClipWhole);
 
   // Files that are there stay the media's, also when they are renamed before anything is read, and so does memory that
   // goes with its last reader.

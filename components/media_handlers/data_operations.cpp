@@ -122,7 +122,7 @@ OSErr getPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Wor
     file->answer = handler->data().compareWithFile(index, file->alias);
   } else if (what == mediaDataHasMoved) {
     auto* const clip = second.to<MovedClip*>();
-    clip->distance = handler->data().distanceInFile(index, clip->alias);
+    clip->distance = handler->data().distanceInFile(index, *clip);
   } else if (what == mediaDataMarks) {
     const ClipMarks* const marks = handler->data().marks(index);
     if (!marks) return noSuchDataRef;

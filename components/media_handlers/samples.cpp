@@ -68,6 +68,31 @@ KMSampleTableEntry Samples::lastRunIn(std::int16_t dataRef) {
   return place < lastRuns_.size() ? lastRuns_[place] : KMSampleTableEntry{};
 }
 
+std::vector<ClipMark> Samples::placesAcross(std::int16_t dataRef) const {
+  constexpr std::int64_t mostPlaces = 512, largestPlace = 1024;
+  const auto forEachRun = [&](auto see) {
+    std::int32_t description = 0;
+    bool isThere = false;
+    for (const KMSampleTableEntry& run : entries()) {
+      if (std::exchange(description, run.descriptionID) != run.descriptionID)
+        isThere = dataRefOf(run.descriptionID) == dataRef;
+      if (isThere) see(run.dataOffset, std::int64_t{run.dataSize});
+    }
+  };
+  std::int64_t size = 0, passed = 0, next = 0;
+  forEachRun([&](std::int64_t, std::int64_t runSize) { size += runSize; });
+  const std::int64_t step = std::max(largestPlace, size / mostPlaces);
+  std::vector<ClipMark> places;
+  forEachRun([&](std::int64_t start, std::int64_t runSize) {
+    for (; next < passed + runSize; next += step) {
+      const std::int64_t at = next - passed;
+      places.push_back({start + at, static_cast<std::uint32_t>(std::min(largestPlace, runSize - at)), 0, 0});
+    }
+    passed += runSize;
+  });
+  return places;
+}
+
 OSErr Samples::moveData(std::int16_t dataRef, std::int64_t distance) {
   if (!storedTables_.empty()) return badMovieAtom;  // which would tell the old places
   std::vector<std::int64_t> offsets;

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "host/audio_formats.h"
+#include "kinemo/own_plug_ins/clip_marks.h"
 #include "kinemo/own_plug_ins/entry_range.h"
 #include "kinemo/sample_table.h"
 #include "movie/sample_table/display_search.h"
@@ -159,6 +160,8 @@ class Samples {
     const KMSampleTableEntry last = lastRunIn(dataRef);
     return last.dataOffset + last.dataSize;
   }
+  // Some hundred places in them at most, from their beginning to their end.
+  std::vector<ClipMark> placesAcross(std::int16_t dataRef) const;
   // All of them lie so much further on behind this data reference.
   [[nodiscard]] OSErr moveData(std::int16_t dataRef, std::int64_t distance);
   const std::vector<Clip>& clips();

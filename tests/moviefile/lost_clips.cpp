@@ -93,6 +93,20 @@ class LostClips : public testing::Test {
     remove("home/rendered");
   }
 
+  // Of 8,000 bytes in a second, with so many bytes of tags in front.
+  void makeWave(const std::string& name, const std::string& data, std::uint32_t tags = 0) const {
+    constexpr std::uint32_t head = 44;
+    const auto size = [](std::size_t number) {
+      return std::string{static_cast<char>(number), static_cast<char>(number >> 8),
+                         static_cast<char>(number >> 16), '\0'};
+    };
+    std::ofstream file(folder_ / name, std::ios::binary);
+    file << "RIFF" << size(head + tags + data.size()) << "WAVEfmt " << size(16)
+         << std::string("\1\0\1\0\x40\x1F\0\0\x40\x1F\0\0\1\0\x08\0", 16);
+    if (tags > 0) file << "LIST" << size(tags) << std::string(tags, 't');
+    file << "data" << size(data.size()) << data;
+  }
+
   // Puts a title into a film, as a player does.
   void saveAgain(const std::string& name, bool withoutTrack = false) const {
     Movie movie = open(name);
@@ -104,6 +118,17 @@ class LostClips : public testing::Test {
     EXPECT_EQ(UpdateMovieInStorage(movie, storage), noErr);
     EXPECT_EQ(CloseMovieStorage(storage), noErr);
     DisposeMovie(movie);
+  }
+
+  // And a title of so many letters, as other programs do. All data lies elsewhere then.
+  void putIndexInFront(const std::string& name, std::size_t title) const {
+    Movie movie = open(name);
+    setNote(movie, 't', title);
+    const FSSpec file = specOf("home/rewritten.mov");
+    DisposeMovie(FlattenMovieData(movie, flattenAddMovieToDataFork | flattenForceMovieResourceBeforeMovieData,
+                                  &file, 'test', 0, createMovieFileDeleteCurFile));
+    DisposeMovie(movie);
+    fs::rename(folder_ / "home/rewritten.mov", folder_ / name);
   }
 
   // Whether the movie can be copied with all that it plays.
@@ -151,6 +176,15 @@ class LostClips : public testing::Test {
 };
 
 std::string samplesIn(const std::string& told) { return told.substr(told.find(' ')); }
+
+std::string letters(std::uint32_t seed, std::size_t count = 3000) {
+  std::string text(count, ' ');
+  for (char& letter : text) {
+    seed = seed * 1'103'515'245 + 12'345;
+    letter = static_cast<char>('a' + (seed >> 16) % 26);
+  }
+  return text;
+}
 
 }  // namespace
 
@@ -218,55 +252,27 @@ TEST_F(LostClips, AreFoundAgainButNeverReplacedByOthersOfTheirName) {
 // Players that put a title into a film with its index in front, and programs that bring the index there, move all data.
 TEST_F(LostClips, AreReadWhereAnotherProgramHasMovedTheirData) {
   const std::string film = "disk/card/clip.mov", sound = "disk/card/clip.wav";
-  const auto letters = [](std::uint32_t seed) {
-    std::string text(3000, ' ');
-    for (char& letter : text) {
-      seed = seed * 1'103'515'245 + 12'345;
-      letter = static_cast<char>('a' + (seed >> 16) % 26);
-    }
-    return text;
-  };
   const std::string start = letters(1), end = letters(2), other = letters(3);
-  const auto makeWave = [&](std::uint32_t tags) {
-    constexpr std::uint32_t head = 44, data = 4500;
-    const auto size = [](std::uint32_t number) {
-      return std::string{static_cast<char>(number), static_cast<char>(number >> 8), '\0', '\0'};
-    };
-    std::ofstream file(folder_ / sound, std::ios::binary);
-    file << "RIFF" << size(head + tags + data) << "WAVEfmt " << size(16)
-         << std::string("\1\0\1\0\x40\x1F\0\0\x40\x1F\0\0\1\0\x08\0", 16);
-    if (tags > 0) file << "LIST" << size(tags) << std::string(tags, 't');
-    // What it begins with says nothing.
-    file << "data" << size(data) << std::string(data - start.size(), '\0') << start;
-  };
-  const auto putIndexInFront = [&](std::size_t title) {
-    Movie movie = open(film);
-    setNote(movie, 't', title);
-    const FSSpec file = specOf("home/rewritten.mov");
-    DisposeMovie(FlattenMovieData(movie, flattenAddMovieToDataFork | flattenForceMovieResourceBeforeMovieData,
-                                  &file, 'test', 0, createMovieFileDeleteCurFile));
-    DisposeMovie(movie);
-    fs::rename(folder_ / "home/rewritten.mov", folder_ / film);
-  };
+  const std::string heard = std::string(1500, '\0') + start;  // what it begins with says nothing
   const struct {
     const char* name;
     const std::string& clip;
     std::function<void()> happens;
     bool isFound;
   } cases[] = {
-      {"index to the front", film, [&] { putIndexInFront(1); }, true},
-      {"a longer title", film, [&] { putIndexInFront(5000); }, true},
-      {"no title", film, [&] { putIndexInFront(0); }, true},
-      {"tags", sound, [&] { makeWave(600); }, true},
-      {"no tags", sound, [&] { makeWave(0); }, true},
+      {"index to the front", film, [&] { putIndexInFront(film, 1); }, true},
+      {"a longer title", film, [&] { putIndexInFront(film, 5000); }, true},
+      {"no title", film, [&] { putIndexInFront(film, 0); }, true},
+      {"tags", sound, [&] { makeWave(sound, heard, 600); }, true},
+      {"no tags", sound, [&] { makeWave(sound, heard); }, true},
       {"another end and a title", film,
        [&] {
-         renderAnew(film, {start.c_str(), other.c_str()}), putIndexInFront(100);
+         renderAnew(film, {start.c_str(), other.c_str()}), putIndexInFront(film, 100);
        },
        false},
   };
   makeFilm(film, {start.c_str(), end.c_str()});
-  makeWave(0);
+  makeWave(sound, heard);
   const auto makeProjectOf = [&](const std::string& name) {
     Movie project = NewMovie(0);
     for (const int half : {1, 0, 1}) {
@@ -292,6 +298,67 @@ TEST_F(LostClips, AreReadWhereAnotherProgramHasMovedTheirData) {
     EXPECT_TRUE(isProjectExported()) << c.name;
     saveAgain("home/project/film.mov");
     EXPECT_EQ(samplesIn(plays()), before) << c.name << ", saved since";
+  }
+}
+
+// Silence lies alike everywhere, and zeros can be room for what is yet to be recorded.
+TEST_F(LostClips, AreKnownByTheLittleThatIsHeardWhereMostIsSilence) {
+  const std::string sound = "disk/card/clip.wav";
+  for (const char silence : {'\0', '\x80'}) {
+    for (const std::size_t at : {13'000, 21'000, 34'000}) {
+      std::string data(40'000, silence);
+      data.replace(at, 200, letters(1, 200));
+      makeWave(sound, data);
+      makeProject({sound});
+      const std::string before = samplesIn(plays());
+      makeWave(sound, data, 600);
+      EXPECT_EQ(samplesIn(plays()), before) << at << ", with tags";
+      data.replace(at, 200, letters(2, 200));
+      makeWave(sound, data, 600);
+      EXPECT_EQ(plays(), "") << at << ", another one";
+    }
+  }
+  // Where nothing at all is heard, or the same again and again, the clip begins where its file's sound does.
+  std::string beats;
+  while (beats.size() < 40'000) beats += letters(1, 250);
+  for (const std::string& data : {std::string(40'000, '\0'), beats}) {
+    makeWave(sound, data);
+    makeProject({sound});
+    const std::string before = samplesIn(plays());
+    makeWave(sound, data, 600);
+    EXPECT_EQ(samplesIn(plays()), before);
+  }
+}
+
+TEST_F(LostClips, AreReadWhereTheyLieNowAlsoWhenWhatWasCutOffHasChanged) {
+  const std::string clip = "disk/card/clip.mov";
+  const std::string title = letters(1), film = letters(2, 9000), credits = letters(3, 5000);
+  const std::string longer = letters(4, 7000), other = letters(5, 9000);
+  makeFilm(clip, {title.c_str(), film.c_str(), credits.c_str()});
+  Movie played = open(clip), project = NewMovie(0);
+  const TimeValue sample = GetMovieDuration(played) / 3;
+  EXPECT_EQ(InsertMovieSegment(played, project, 0, 3 * sample, 0), noErr);
+  DisposeMovie(played);
+  DeleteMovieSegment(project, 2 * sample, sample);
+  DeleteMovieSegment(project, 0, sample);
+  saveNew(project);
+  const struct {
+    const char* name;
+    Samples samples;
+    bool isThere;
+  } cases[] = {
+      {"longer credits", {title.c_str(), film.c_str(), longer.c_str()}, true},
+      {"a longer title", {longer.c_str(), film.c_str(), credits.c_str()}, true},
+      {"no credits", {title.c_str(), film.c_str()}, true},
+      {"another film", {title.c_str(), other.c_str(), credits.c_str()}, false},
+  };
+  for (const auto& c : cases) {
+    renderAnew(clip, c.samples);
+    putIndexInFront(clip, 100);
+    const std::string told = plays();
+    EXPECT_EQ(told.find(film) != told.npos, c.isThere) << c.name;
+    for (const std::string* each : {&longer, &other})
+      EXPECT_EQ(told.find(*each), told.npos) << c.name << ": nobody may take it for the film's";
   }
 }
 

@@ -5,7 +5,10 @@
 // These are for MediaGetPrivateInfo and MediaSetPrivateInfo; `value` is the index of a data reference.
 #pragma once
 
+#include <span>
+
 #include "host/types.h"
+#include "kinemo/types.h"
 
 // Some bytes of the samples, as they are stored too. A checksum is 0 as long as nobody has seen the bytes.
 struct ClipMark {
@@ -42,11 +45,18 @@ struct FileLikeness {
   Likeness answer;
 };
 
+// A media and one of its data references.
+struct DataUser {
+  Media media;
+  std::int16_t dataRefIndex;
+};
+
 // Other programs write a clip's file anew, with a title before its data, and all of that lies elsewhere then. Get: how much
-// further on, or less far; 0 when the clip is nowhere near, or nobody can tell where. Set: lets the media read it there;
+// further on, or less far; 0 when the file has another clip, or nobody can tell where. Set: lets the media read it there;
 // `second value` is the address of the distance.
 inline constexpr OSType mediaDataHasMoved = 'dmov';
 struct MovedClip {
-  Handle alias;  // of the file
-  std::int64_t distance;
+  Handle alias;                      // of the file
+  std::span<const DataUser> tracks;  // that have their samples in it
+  std::int64_t distance;             // Get: at first that of another track of the clip, if it is known
 };
