@@ -274,8 +274,9 @@ TimeValue64 firstOnTheWay(MediaHandler* handler, TimeValue time) {
   PlayedEdit edit{};
   if (!KMGetPlayedEdit(display.track, time, &edit)) return INT64_MIN;
   if (edit.rate < 0) return INT64_MAX;
-  if (display.sentTo <= edit.start || display.sentTo > time) return edit.mediaStart;
-  const TimeValue64 sentTo = KMGetPlayedMediaTime(&edit, display.sentTo);
+  // Who sent it to its end sees the last picture, a moment before.
+  if (display.sentTo <= edit.start || display.sentTo > time + 1) return edit.mediaStart;
+  const TimeValue64 sentTo = KMGetPlayedMediaTime(&edit, std::min<TimeValue64>(display.sentTo, time));
   TimeValue64 appears = 0;
   STSampleInfo info{};
   return handler->samples().findShown(sentTo, &info, &appears, nullptr) == noErr ? appears : sentTo;
@@ -511,6 +512,12 @@ OSErr timeChanged(MediaHandler* handler) {
   return noErr;
 }
 
+// While its movie was inactive, or the track switched off, the time went on and nobody saw it.
+OSErr enabled(MediaHandler* handler, bool) {
+  handler->display.isStale = true;
+  return timeChanged(handler);
+}
+
 ComponentResult lookAgain(ComponentCallBlock*, Word handler) {
   handler.to<MediaHandler*>()->display.lookAgain();
   return noErr;
@@ -573,7 +580,7 @@ constexpr ComponentOperation displayCalls[] = {
     {MediaMoviesTaskSelector, receiveCall<task>},
     {MediaShowSampleSelector, receiveWhole<showSample>},
     {MediaUpdateMovieSelector, drawAgain},
-    {MediaEnableSelector, drawAgain},
+    {MediaEnableSelector, receiveHeld<enabled>},
     {MediaTimeChangedSelector, receiveCall<timeChanged>},
     {MediaRateChangedSelector, receiveCall<rateChanged>},
     {MediaDimensionChangedSelector, receiveCall<dimensionChanged>},

@@ -3,6 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include <string>
+
+#include "host/grevel/owned_rgn.h"
 #include "host/testing/clock.h"
 #include "kinemo/kinemo.h"
 #include "kinemo/own_plug_ins/tasking.h"
@@ -41,6 +44,23 @@ class Seen {
   void play(int first, int end) const {
     for (int i = first; i != end; i += first < end ? 1 : -1)
       ASSERT_TRUE(comesTrue([&] { return at(i) == CodecAhead::shadeOf(i); })) << i << " shows " << shade();
+  }
+
+  // Lets it play on until that is so.
+  template <typename Condition>
+  bool playUntil(Condition isSo) const {
+    return comesTrue([&] {
+      StoppedClock().advance(0.0001);
+      MoviesTask(movie, 0);
+      return isSo();
+    });
+  }
+  void showWindow(bool isSeen) const {
+    const OwnedRgn visible(NewRgn());
+    Rect bounds{};
+    if (isSeen) GetPortBounds(world_, &bounds);
+    RectRgn(visible.get(), &bounds);
+    SetPortVisRgn(world_, visible.get());
   }
 
   const Movie movie;
@@ -252,22 +272,54 @@ TEST_F(DecodingAhead, ShowsNothingBeforeThePlaceWhereAFilmIsSent) {
   SetMovieRate(film.movie, normalSpeed);
   film.play(0, 5);
   constexpr int sentTo = 37;
-  const auto showsAfter = [&](auto isTrue) {
-    return comesTrue([&] {
-      StoppedClock().advance(0.0001);
-      MoviesTask(film.movie, 0);
-      return isTrue();
-    });
-  };
   CodecAhead::stopsBefore = sentTo - 1;
   SetMovieTimeValue(film.movie, sentTo * CodecAhead::duration);
-  EXPECT_TRUE(showsAfter([] { return CodecAhead::hasStopped.load(); }));
+  EXPECT_TRUE(film.playUntil([] { return CodecAhead::hasStopped.load(); }));
   int turns = 0;
-  EXPECT_TRUE(showsAfter([&] { return ++turns == 20; }));
+  EXPECT_TRUE(film.playUntil([&] { return ++turns == 20; }));
   EXPECT_EQ(film.shade(), CodecAhead::shadeOf(4));
   CodecAhead::stopsBefore = -1;
   CodecAhead::stopsBefore.notify_all();
-  EXPECT_TRUE(showsAfter([&] { return film.shade() >= CodecAhead::shadeOf(sentTo); }));
+  EXPECT_TRUE(film.playUntil([&] { return film.shade() >= CodecAhead::shadeOf(sentTo); }));
+}
+
+// Nor does it race through what was played while nobody saw it.
+TEST_F(DecodingAhead, GoesOnWhereAFilmIsSeenAgain) {
+  CodecAhead::manner = CodecAhead::inOrder;
+  const struct {
+    const char* name;
+    void (*show)(const Seen& film, bool isSeen);
+  } roads[]{
+      {"inactive", [](const Seen& film, bool isSeen) { SetMovieActive(film.movie, isSeen); }},
+      {"track switched off",
+       [](const Seen& film, bool isSeen) { SetTrackEnabled(GetMovieIndTrack(film.movie, 1), isSeen); }},
+      {"window hidden", [](const Seen& film, bool isSeen) { film.showWindow(isSeen); }},
+  };
+  constexpr int last = CodecAhead::pictures - 1, stop = 36;
+  for (const auto& road : roads) {
+    for (const int missed : {stop - 4, CodecAhead::pictures}) {
+      SCOPED_TRACE(std::string(road.name) + " for " + std::to_string(missed));
+      const Seen film;
+      SetMovieRate(film.movie, normalSpeed);
+      film.play(0, 5);
+      road.show(film, false);
+      for (int i = 0; i < missed; ++i) {
+        StoppedClock().advance(CodecAhead::duration / 600.0);
+        MoviesTask(film.movie, 0);
+      }
+      CodecAhead::hasStopped = false;
+      CodecAhead::stopsBefore = stop;
+      road.show(film, true);
+      EXPECT_TRUE(film.playUntil([] { return CodecAhead::hasStopped.load(); }));
+      int turns = 0;
+      EXPECT_TRUE(film.playUntil([&] { return ++turns == 20; }));
+      EXPECT_EQ(film.shade(), CodecAhead::shadeOf(4));
+      CodecAhead::stopsBefore = -1;
+      CodecAhead::stopsBefore.notify_all();
+      const int wanted = missed == CodecAhead::pictures ? last : 4 + missed;
+      EXPECT_TRUE(film.playUntil([&] { return film.shade() >= CodecAhead::shadeOf(wanted); }));
+    }
+  }
 }
 
 TEST_F(DecodingAhead, MakesPicturesAsLargeAsTheyAreSeen) {
