@@ -13,10 +13,16 @@ struct Exporter {
   Word refCon;
 };
 
+// What is missing would be black or the picture before, and silent, and nobody would notice before the original is gone.
+// Of a damaged picture there is no more.
+inline void checkIsWhole(Movie movie) {
+  const auto status = static_cast<OSErr>(GetMovieStatus(movie, nullptr));
+  if (status != damagedFrame) easy::check(status);
+}
+
 // What is exported, as a movie of its own: whatever the program does with its movie meanwhile changes nothing.
 inline easy::Film partOf(Movie movie, TimeValue start, TimeValue duration) {
-  // What is missing would be black and silent, and nobody would notice before the original is gone.
-  easy::check(static_cast<OSErr>(GetMovieStatus(movie, nullptr)));
+  checkIsWhole(movie);
   Movie part = nullptr;
   easy::check(KMCopyMoviePart(movie, nullptr, start, duration, &part));
   easy::Film film(part);
@@ -92,7 +98,9 @@ OSErr exportMovie(const Exporter* exporter, Handle dataRef, OSType type, Movie m
   try {
     const Progress progress(*exporter, movie);
     Output output(dataRef, type);
-    write(partOf(movie, start, duration), output, progress);
+    const easy::Film film = partOf(movie, start, duration);
+    write(film, output, progress);
+    checkIsWhole(film);  // a card may have been pulled meanwhile
     output.close();
     return noErr;
   } catch (const easy::Error& error) {

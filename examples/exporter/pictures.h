@@ -2,7 +2,8 @@
 #pragma once
 
 #include <host/grevel.h>
-#include <kinemo/easy.h>
+
+#include "exporter.h"
 
 class Pictures {
  public:
@@ -50,8 +51,11 @@ class Pictures {
     // A clip can begin with the last moment of a picture, which nobody sees.
     if (end - time < GetMovieTimeScale(film_) / 500) end = endOf(time = end);
     SetMovieTimeValue(film_, time);
-    MoviesTask(film_, 0);
+    std::uint32_t hasDrawn = 0;
+    TaskMovie(film_, 0, &hasDrawn);
     easy::check(GetMoviesError());
+    // Only then, since a film of many clips takes long to answer.
+    if (!hasDrawn) checkIsWhole(film_);
     return end;
   }
 

@@ -159,4 +159,30 @@ TEST_F(Exporters, LeaveTheFilmThatWasThere) {
   EXPECT_EQ(read("all.mp4"), "old");
 }
 
+// A card is pulled, or a server has a bad moment: the picture before would be seen for the rest of the film, or until then.
+TEST_F(Exporters, TellThatPicturesWentMissingMeanwhile) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  static std::string clip;
+  static double isBackAt;
+  ASSERT_TRUE(makeClip("clip.mov", "320x240", "5", 60, "-c:v rawvideo -pix_fmt rgb24"));
+  clip = read("clip.mov");
+  for (const double back : {0.7, 2.0}) {
+    SCOPED_TRACE(back);
+    isBackAt = back;
+    write("clip.mov", clip);
+    write("all.mp4", "old");
+    const MovieIn film("clip.mov");
+    SetMovieProgressProc(
+        film.movie,
+        [](Movie, std::int16_t, std::int16_t, Fixed done, Word) {
+          const double part = double(done) / fixedOne;
+          if (part > 0.3) write("clip.mov", part < isBackAt ? clip.substr(0, clip.size() / 3) : clip);
+          return OSErr{noErr};
+        },
+        nullptr);
+    EXPECT_EQ(exportFilm(film.movie), eofErr);
+    EXPECT_EQ(read("all.mp4"), "old");
+  }
+}
+
 #endif
