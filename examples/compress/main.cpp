@@ -24,6 +24,7 @@ class Source {
     easy::check(KMPixelBufferContextCreate(nullptr, nullptr, context_.out()));
     easy::check(SetMovieVisualContext(movie_, context_), path);
     easy::waitFor(movie_, path);
+    status_ = GetMovieStatus(movie_, nullptr);
   }
 
   TimeScale scale() const { return GetMovieTimeScale(movie_); }
@@ -53,6 +54,8 @@ class Source {
       // Without a new picture the last one is still to be seen.
       if (KMVisualContextCopyImageForTime(context_, nullptr, nullptr, next.out()) == noErr && next) {
         picture = std::move(next);
+      } else {
+        easy::checkIsStillThere(movie_, status_);
       }
       KMVisualContextTask(context_);
       return picture ? procedure(picture, time, duration) : OSErr{noErr};
@@ -82,6 +85,7 @@ class Source {
 
   Owned<KMVisualContext> context_;
   easy::Film movie_;
+  ComponentResult status_ = noErr;
 };
 
 // The movie that is written: one track, with the frames as they come out of the compressor.

@@ -13,16 +13,10 @@ struct Exporter {
   Word refCon;
 };
 
-// What is missing would be black or the picture before, and silent, and nobody would notice before the original is gone.
-// Of a damaged picture there is no more.
-inline void checkIsWhole(Movie movie) {
-  const auto status = static_cast<OSErr>(GetMovieStatus(movie, nullptr));
-  if (status != damagedFrame) easy::check(status);
-}
-
 // What is exported, as a movie of its own: whatever the program does with its movie meanwhile changes nothing.
 inline easy::Film partOf(Movie movie, TimeValue start, TimeValue duration) {
-  checkIsWhole(movie);
+  // What is missing would be black and silent, and nobody would notice before the original is gone.
+  easy::checkIsStillThere(movie);
   Movie part = nullptr;
   easy::check(KMCopyMoviePart(movie, nullptr, start, duration, &part));
   easy::Film film(part);
@@ -100,7 +94,7 @@ OSErr exportMovie(const Exporter* exporter, Handle dataRef, OSType type, Movie m
     Output output(dataRef, type);
     const easy::Film film = partOf(movie, start, duration);
     write(film, output, progress);
-    checkIsWhole(film);  // a card may have been pulled meanwhile
+    easy::checkIsStillThere(film);
     output.close();
     return noErr;
   } catch (const easy::Error& error) {

@@ -55,7 +55,7 @@ class Pictures {
     TaskMovie(film_, 0, &hasDrawn);
     easy::check(GetMoviesError());
     // Only then, since a film of many clips takes long to answer.
-    if (!hasDrawn) checkIsWhole(film_);
+    if (!hasDrawn) easy::checkIsStillThere(film_);
     return end;
   }
 

@@ -12,28 +12,28 @@
 
 namespace {
 
-// What lies there goes first: a link can lead to any file.
-std::ofstream makeFile(const std::string& path) {
+// It can lead to any file.
+void removeLink(const std::string& path) {
   std::error_code ignored;
-  std::filesystem::remove(path, ignored);
-  return std::ofstream(path, std::ios::binary);
+  if (std::filesystem::is_symlink(path, ignored)) std::filesystem::remove(path, ignored);
 }
 
 void savePicture(VIPixelBufferRef image, const std::string& path) {
   const std::int32_t width = VIPixelBufferGetWidth(image), height = VIPixelBufferGetHeight(image);
-  std::ofstream file = makeFile(path);
-  file << "P6 " << width << ' ' << height << " 255\n";
+  std::string file = "P6 " + std::to_string(width) + ' ' + std::to_string(height) + " 255\n";
   VIPixelBufferLockBaseAddress(image, 0);
   const auto* row = static_cast<const char*>(VIPixelBufferGetBaseAddress(image));
   for (std::int32_t y = 0; y < height; ++y, row += VIPixelBufferGetBytesPerRow(image)) {
     // Each pixel is alpha, red, green, blue.
-    for (std::int32_t x = 0; x < width; ++x) file.write(row + 4 * x + 1, 3);
+    for (std::int32_t x = 0; x < width; ++x) file.append(row + 4 * x + 1, 3);
   }
   VIPixelBufferUnlockBaseAddress(image, 0);
-  easy::finish(file, path);
+  removeLink(path);
+  easy::writeWhole(path, file);
 }
 
-int savePictures(Movie movie, KMVisualContext context, const std::string& folder) {
+// The status is what it was before: who opened the film has read what it lacks.
+int savePictures(Movie movie, ComponentResult status, KMVisualContext context, const std::string& folder) {
   constexpr OSType pictures = 'eyes';
   int count = 0;
   TimeValue time = 0;
@@ -45,7 +45,10 @@ int savePictures(Movie movie, KMVisualContext context, const std::string& folder
     SetMovieTimeValue(movie, time);
     MoviesTask(movie, 0);
     Owned<VIPixelBufferRef> image;
-    if (KMVisualContextCopyImageForTime(context, nullptr, nullptr, image.out()) != noErr || !image) continue;
+    if (KMVisualContextCopyImageForTime(context, nullptr, nullptr, image.out()) != noErr || !image) {
+      easy::checkIsStillThere(movie, status);
+      continue;
+    }
     char name[32];
     std::snprintf(name, sizeof name, "/frame%05d.ppm", ++count);
     savePicture(image, folder + name);
@@ -58,7 +61,8 @@ void put(std::ofstream& file, std::uint32_t value, int bytes) {
 }
 
 // Samples of 16 bits, as WAVE files have them.
-std::uint32_t saveSound(Movie movie, const std::string& path) {
+std::uint32_t saveSound(Movie movie, ComponentResult status, const std::string& path) {
+  const std::string part = path + ".part";  // until it is whole
   MovieAudioExtraction extraction = nullptr;
   if (MovieAudioExtractionBegin(movie, 0, &extraction) != noErr) return 0;
   AudioStreamBasicDescription format{};
@@ -75,7 +79,8 @@ std::uint32_t saveSound(Movie movie, const std::string& path) {
   std::ofstream file;
   if (error == noErr && channels > 0) {
     constexpr std::uint32_t room = 4096, headerSize = 44;
-    file = makeFile(path);
+    std::filesystem::remove(part);  // a link can lead to any file
+    file.open(part, std::ios::binary);
     file.seekp(headerSize);
     std::vector<char> samples(std::size_t{room} * frameSize);
     while (true) {
@@ -102,7 +107,18 @@ std::uint32_t saveSound(Movie movie, const std::string& path) {
     put(file, total * frameSize, 4);
   }
   MovieAudioExtractionEnd(extraction);
-  if (total > 0) easy::finish(file, path);
+  try {
+    if (status == noErr && channels > 0) easy::checkWritten(error, movie, path);
+    if (total > 0) easy::finish(file, path);
+  } catch (const easy::Error&) {
+    std::filesystem::remove(part);
+    throw;
+  }
+  if (total > 0) {
+    std::filesystem::rename(part, path);
+  } else {
+    std::filesystem::remove(part);
+  }
   return total;
 }
 
@@ -123,7 +139,8 @@ int main(int argc, char** argv) {
     KMSetMovieProperty(movie, 'visu', 'bclr', sizeof black, &black);
     easy::waitFor(movie, argv[1]);
     std::filesystem::create_directories(folder);
-    std::printf("%d pictures\n", savePictures(movie, context, folder));
-    std::printf("%u samples of sound\n", saveSound(movie, folder + "/sound.wav"));
+    const ComponentResult status = GetMovieStatus(movie, nullptr);
+    std::printf("%d pictures\n", savePictures(movie, status, context, folder));
+    std::printf("%u samples of sound\n", saveSound(movie, status, folder + "/sound.wav"));
   });
 }

@@ -17,14 +17,16 @@
 #include "tests/support/other_user.h"
 
 int runCut(int count, char** arguments);
+int runFrames(int count, char** arguments);
 
 namespace {
 
-int cut(std::vector<std::string> words) {
+int run(int (*program)(int, char**), std::vector<std::string> words) {
   std::vector<char*> arguments;
   for (std::string& word : words) arguments.push_back(word.data());
-  return runCut(static_cast<int>(arguments.size()), arguments.data());
+  return program(static_cast<int>(arguments.size()), arguments.data());
 }
+int cut(std::vector<std::string> words) { return run(runCut, std::move(words)); }
 
 template <typename Work>
 std::string textOf(Work work) {
@@ -783,4 +785,25 @@ TEST(Easy, AnErrorSaysWhatIsWrong) {
               }
             }),
             0);
+}
+
+// Who has them from a card may delete the film then.
+TEST(Easy, FramesTellThatTheirFilmIsNotThereAnyMore) {
+  constexpr int pictures = 20, side = 64;
+  EXPECT_EQ(easy::run([&] {
+              easy::NewFilm film("film.mov", side, side);
+              for (int i = 0; i < pictures; ++i) film.add(easy::Canvas(side, side), 0.1);
+              film.save();
+            }),
+            0);
+  EXPECT_EQ(run(runFrames, {"frames", "film.mov", "all"}), 0);
+  EXPECT_TRUE(std::filesystem::exists("all/frame00020.ppm"));
+  static ssize_t left;
+  left = pictures * side * side * 4 / 2;
+  afterRead = [](ssize_t count) {
+    if (left > 0 && (left -= count) <= 0) std::filesystem::resize_file("film.mov", 1000);
+  };
+  EXPECT_EQ(run(runFrames, {"frames", "film.mov", "some"}), 1);
+  afterRead = nullptr;
+  EXPECT_LE(left, 0);
 }

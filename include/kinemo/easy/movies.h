@@ -254,6 +254,14 @@ inline void checkWritten(OSErr error, Movie movie, const std::string& path) {
   check(error, isReading ? source : path);
 }
 
+// After a picture of a film that did not come: a card may have been pulled, or a server have broken off, and the picture
+// before would stay. What was missing before, when the status was that, is known already, and of a damaged picture there is
+// no more.
+inline void checkIsStillThere(Movie movie, ComponentResult before = noErr) {
+  const ComponentResult status = GetMovieStatus(movie, nullptr);
+  if (status != before && status != damagedFrame) checkWritten(static_cast<OSErr>(status), movie, "");
+}
+
 // Saves a movie with all its data in one new file. When that fails, a film that was there stays.
 inline void save(Movie movie, const std::string& path) {
   std::error_code ignored;
