@@ -136,9 +136,7 @@ OSErr makeMediaLike(Media source, Track track, const Place& place) {
     if (place.isOfSource()) copyNaming((*source)->handler, 1, (*media)->handler, 1);
     return noErr;
   }
-  // Without the right handler the generic one can keep the media, when that one has allowed it.
-  constexpr std::uint32_t canBeReplaced = 0x1;
-  if (!((*source)->handlerDesc.flags & canBeReplaced)) return error;
+  // Without the right handler the generic one keeps the media, as when it was opened: whether or not its file allows that.
   const HandlerDescription description = (*source)->handlerDesc;
   const Media media = NewTrackMediaLocal_priv(track, 'gnrc', scale, place.dataRef, place.type, &error,
                                               &description, nullptr, 0);

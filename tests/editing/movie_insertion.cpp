@@ -246,7 +246,7 @@ TEST(MovieInsertion, KeepsWhatMediaWithoutHandlerAre) {
   const Film from("r"), clip, to;
   MediaType& media = **GetTrackMedia(GetMovieIndTrack(from, 1));
   media.handlerDesc.subType = media.mediaType = 'none';
-  media.handlerDesc.flags = 1;  // any handler can keep it
+  media.handlerDesc.flags = 0;  // cameras do not say that another handler can keep it
   ASSERT_EQ(InsertMovieSegment(from, clip, 0, 10, 0), noErr);
   for (int time = 0; time < 2; ++time) {
     ASSERT_EQ(InsertMovieSegment(clip, to, 0, 10, 0), noErr);
