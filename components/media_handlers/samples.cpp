@@ -239,7 +239,15 @@ std::int64_t Samples::searchTime(std::int64_t displayTime) const {
 OSErr Samples::findShown(std::int64_t displayTime, STSampleInfo* info, std::int64_t* appears,
                          std::int64_t* stays) {
   const std::int64_t time = searchTime(displayTime);
-  return STContextDisplayTimeToSampleNum(&search_, &time, info, appears, stays);
+  std::int64_t begin = 0;
+  const OSErr error = STContextDisplayTimeToSampleNum(&search_, &time, info, &begin, stays);
+  if (error) return error;
+  // Where samples are shown very late the one before them can be found, and it stays then. Whoever goes from sample to sample
+  // would come back to it for ever.
+  if (stays && totals_.displayOffsets && limitedSum(begin, *stays) <= displayTime)
+    *stays = totals_.displayEnd - begin;
+  if (appears) *appears = begin;
+  return noErr;
 }
 
 OSErr Samples::findShownRange(std::int64_t start, std::int64_t duration, std::uint32_t* first,

@@ -30,7 +30,7 @@ OSErr PlannedTimeCode::plan() {
     if (!goesOn) edits_.push_back({edit.start, edit.start, end_, edit.rate});
     edits_.back().end = edit.end;
     const TimeValue64 end = std::max(inMedia(edits_.back(), edit.end), end_ + 1);
-    TimeValue64 time = std::min(edit.mediaStart, edit.mediaEnd - 1);
+    TimeValue64 time = std::clamp(edit.mediaStart, (*source())->displayStartTime, edit.mediaEnd - 1);
     for (bool isFirst = true; end_ < end; isFirst = false) {
       std::int32_t sample = 0;
       TimeValue64 appears = 0, stays = 0;
