@@ -455,6 +455,15 @@ std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 
   return pieces;
 }
 
+MediaStretch shownStretch(Media media, const EditPiece& piece) {
+  const bool isBackward = piece.mediaRate < 0;
+  const TimeValue64 start = isBackward ? piece.lastSeen : piece.mediaTime,
+                    end = isBackward ? piece.mediaTime + 1 : piece.mediaEnd;
+  const TimeValue64 mediaStart = (*media)->displayStartTime, mediaEnd = (*media)->displayEndTime;
+  return {std::max(std::min({start, end - 1, mediaEnd - 1}), mediaStart),
+          std::max(std::min(end, mediaEnd), mediaStart + 1)};
+}
+
 std::int32_t cutElsewhere(Track from, const EditPiece& edit, Track to) {
   const Media source = (*from)->media, destination = (*to)->media;
   const bool isSame = isMedia(source) && isMedia(destination) &&

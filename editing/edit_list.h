@@ -7,6 +7,7 @@
 #include <span>
 #include <vector>
 
+#include "kinemo/own_plug_ins/shown_moments.h"
 #include "kinemo/types.h"
 #include "movie/tracks/records.h"
 
@@ -69,6 +70,9 @@ struct EditPiece : TrackEditEntry {
   TimeValue64 lastSeen;  // in the media, at the last moment
 };
 std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 end);
+// What a piece shows of its media, from the beginning to the end of that also where it plays backward. All that lies before the
+// first picture shows that one, and all behind the last one the last.
+MediaStretch shownStretch(Media media, const EditPiece& piece);
 // The same for a place of its own, where they begin as if the track had been cut at `start`.
 std::vector<EditPiece> cutOut(Track track, TimeValue64 start, TimeValue64 end);
 

@@ -125,22 +125,23 @@ OSErr MediaCopy::add(const EditPiece& piece, TimeValue64* mediaTime) {
                           to = isMedia(to_) ? (*to_)->handler : nullptr;
   // The edits of a media that was disposed of, and those of a new one in its place, show nothing.
   if (!from || !to || (*from_)->displayEndTime <= (*from_)->displayStartTime) return noErr;
-  const TimeValue64 end = std::min(piece.mediaEnd, (*from_)->displayEndTime);
-  const TimeValue64 start = std::min(piece.mediaTime, end - 1);
+  const auto [start, end] = shownStretch(from_, piece);
+  const bool isBackward = piece.mediaRate < 0;
+  const TimeValue64 begin = isBackward ? end - 1 : start;
 
   Needed needed{};
   // The stretch may begin inside of a sample.
   std::int32_t shown = 0;
   TimeValue64 shownTime = 0, thereTime = 0, thereDuration = 0;
-  OSErr error = shownAt(from, start, &shown, &shownTime, nullptr);
+  OSErr error = shownAt(from, begin, &shown, &shownTime, nullptr);
   if (error == noErr) error = findNeeded(start, end, &needed);
   Copied copied{};
-  if (error == noErr) error = assureCopied(needed, shown, &copied);
+  if (error == noErr) error = assureCopied(needed, isBackward ? needed.first : shown, &copied);
   if (error != noErr) return error;
   error = static_cast<OSErr>(
       MediaSampleNumToDisplayTime(to, copied.firstThere + shown - copied.first, &thereTime, &thereDuration));
   if (error != noErr) return error;
-  const TimeValue64 skipped = convertedToScale(start - shownTime, (*from_)->timeScale, (*to_)->timeScale);
+  const TimeValue64 skipped = convertedToScale(begin - shownTime, (*from_)->timeScale, (*to_)->timeScale);
   *mediaTime = thereTime + std::min(skipped, thereDuration - 1);
   return (*from_)->hasDisplayOffsets ? lastUntilThere(thereTime + timeThere(end) - timeThere(shownTime))
                                      : noErr;

@@ -42,9 +42,9 @@ OSErr GetTrackDataSize64_priv(Track track, TimeValue start, TimeValue duration, 
   SampleRange counted;
   for (const EditPiece& piece : editsBetween(track, start, TimeValue64{start} + duration)) {
     if (piece.mediaTime < 0 || piece.mediaTime >= mediaEnd) continue;
-    const TimeValue64 length = std::max<TimeValue64>(std::min(piece.mediaEnd, mediaEnd) - piece.mediaTime, 1);
+    const MediaStretch shown = shownStretch((*track)->media, piece);
     SampleRange needed;
-    if (!findNeeded(handler, piece.mediaTime, length, &needed)) break;
+    if (!findNeeded(handler, shown.start, shown.end - shown.start, &needed)) break;
     // What the last piece needed is counted already.
     const std::int32_t first = counted.holds(needed.first) ? counted.last + 1 : needed.first;
     std::int64_t ofPiece = 0;

@@ -224,6 +224,22 @@ TEST(TrackInsertion, KeepsFramesThatAreShownEarly) {
   EXPECT_EQ(to.plays(), "kg");
 }
 
+// The library makes no such parts, but other programs do.
+TEST(TrackInsertion, KeepsPartsThatPlayBackward) {
+  Film from("rgbkkk");
+  setEdits(GetMovieIndTrack(from, 1), {{30, 0, normal}, {30, 29, -normal}});
+  ASSERT_EQ(from.plays(), "rgbbgr");
+  const struct {
+    TimeValue start, duration;
+    std::string plays;
+  } parts[] = {{0, 60, "rgbbgr"}, {20, 30, "bbg"}, {30, 30, "bgr"}, {40, 10, "g"}};
+  for (const auto& each : parts) {
+    const Film part;
+    EXPECT_EQ(InsertMovieSegment(from, part, each.start, each.duration, 0), noErr);
+    EXPECT_EQ(part.plays(), each.plays);
+  }
+}
+
 TEST(TrackInsertion, ConvertsBetweenTimeScales) {
   Film from("rgb"), to("k");
   ASSERT_EQ(SetMovieTimeScale(from, 1000), noErr);  // a frame lasts 16.67 units
