@@ -13,8 +13,8 @@
 
 struct MediaHandler;
 
-// Damaged films claim more, and the gains from all of them to all others would fill the memory.
-inline constexpr std::uint32_t mostSoundChannels = 1024;
+// As many as large recorders and sound from all around have. Damaged films claim more, which would fill the memory.
+inline constexpr std::uint32_t mostSoundChannels = 128;
 
 class SoundSource {
  public:
