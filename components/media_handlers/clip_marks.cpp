@@ -244,7 +244,8 @@ void ClipMarks::markWhatVaries(ComponentInstance data, std::vector<ClipMark> pla
   std::vector<ClipMark> marks = marks_;
   for (ClipMark& mark : marks) {
     constexpr std::uint32_t wasSeen = 1;
-    if (mark.all == 0) mark = lookAt(data, {mark.start, mark.size, wasSeen, wasSeen});
+    const bool isHere = mark.start <= now->here - mark.size;  // nobody waits for a server
+    if (mark.all == 0 && isHere) mark = lookAt(data, {mark.start, mark.size, wasSeen, wasSeen});
   }
   if (first != places.end()) {
     while (marks.size() > mostWithPart) marks.erase(marks.begin() + 1);

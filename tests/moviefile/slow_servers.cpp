@@ -110,6 +110,23 @@ TEST_F(SlowServers, OpeningWithoutWaitingNeverWaits) {
   }
 }
 
+TEST_F(SlowServers, ProjectsAreSavedWhileTheirSoundIsOnItsWay) {
+  const Film film = soundFilm();
+  server.answer("/sound.mov",
+                {film.bytes, "video/mp4", 200, "", {sendBytes(film.description + 1000), standStill()}});
+  Movie clip = nullptr;
+  ASSERT_TRUE(comesTrue([&] { return open("/sound.mov", &clip) == noErr; }));
+  const Movie project = NewMovie(0);
+  const TimeValue half = GetMovieDuration(clip) / 2;
+  EXPECT_EQ(InsertMovieSegment(clip, project, half, half, 0), noErr);
+  Patience patience(server);
+  EXPECT_NE(written(project), "");
+  EXPECT_TRUE(patience.isKept());
+  server.goOn();
+  DisposeMovie(project);
+  DisposeMovie(clip);
+}
+
 TEST_F(SlowServers, DataSourcesGoOnWithoutWaiting) {
   for (const std::uint32_t flags : {0u, dataSourceAvoidsReadAsync + 0u}) {
     const std::string path = "/" + std::to_string(flags);
