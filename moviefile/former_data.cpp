@@ -199,17 +199,18 @@ std::int64_t FormerDataOfAll::findDistance(Media media, std::int16_t dataRefInde
   const auto known = std::ranges::find_if(clips, [](const auto& clip) { return clip.second != 0; });
   MovedClip clip{nullptr, {}, known == clips.end() ? 0 : known->second};
   const auto [own, isNew] = clips.try_emplace({media, dataRefIndex}, 0);
+  std::int64_t& distance = own->second;
   OwnedHandle alias;
-  if (!isNew || NewAliasMinimal(&file, alias.out()) != noErr) return own->second;
+  if (!isNew || NewAliasMinimal(&file, alias.out()) != noErr) return distance;
   MoviesErrorScope steps;
   openFilm(file, [&](const std::vector<DataUser>& tracks) {
     clip.alias = alias;
     clip.tracks = tracks;
     if (MediaGetPrivateInfo((*media)->handler, mediaDataHasMoved, dataRefIndex, &clip) == noErr)
-      own->second = clip.distance;
+      distance = clip.distance;
   });
   steps.forget();
-  return own->second;
+  return distance;
 }
 
 bool followClip(Media media, std::int16_t dataRefIndex, const FSSpec& file) {
