@@ -15,8 +15,9 @@ std::vector<SampleRow> rowsBehind(const Samples& samples, std::int16_t dataRef, 
     if (std::exchange(description, run.descriptionID) != run.descriptionID)
       isThere = samples.dataRefOf(run.descriptionID) == dataRef;
     if (!isThere) continue;
-    const std::int64_t first = std::max(run.dataOffset, start);
-    const std::int64_t size = std::min(limitedSum(run.dataOffset, run.dataSize), end) - first;
+    const std::int64_t offset = run.dataOffset;  // which lies anywhere, since runs are packed
+    const std::int64_t first = std::max(offset, start);
+    const std::int64_t size = std::min(limitedSum(offset, run.dataSize), end) - first;
     if (size <= 0) continue;
     const std::int64_t samples =
         isEven(run) && evenSize(run) > 0 ? size / evenSize(run) : run.numberOfSamples;

@@ -21,6 +21,7 @@
 #include "tests/support/data_refs.h"
 #include "tests/support/described_image.h"
 #include "tests/support/host_folder.h"
+#include "tests/support/slowness.h"
 
 namespace {
 
@@ -213,7 +214,7 @@ TEST(OddFilms, TakeNoMoreTimeAndMemoryThanOthers) {
     rusage used{};
     getrusage(RUSAGE_SELF, &used);
     EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 10);
-    EXPECT_LT(used.ru_maxrss, 500'000) << "kB";
+    EXPECT_LT(used.ru_maxrss, 500'000 * slownessOfTests) << "kB";  // the sanitizers take as much again
   }
   ExitMovies();
 }
