@@ -92,7 +92,10 @@ void noteWhoNamed(Media media, std::int16_t index) {
   if (!naming.isByFilm || MediaGetDataRefBlob(handler, index, dataRef.out(), &type, nullptr) != noErr) return;
   withoutExceptions([&] {
     std::string place = placeOf(dataRef, type);
-    if (hasClip(handler, index)) naming.newFile = fileAt(place);
+    std::error_code unknown;
+    const bool isEmpty =
+        std::filesystem::file_size(place, unknown) == 0;  // then no clip is there, whatever the film says
+    if (!isEmpty && hasClip(handler, index)) naming.newFile = fileAt(place);
     namedFiles().add(std::move(place), naming);
   });
 }

@@ -55,7 +55,11 @@ OSErr checkIsForMedia(Media media, std::int16_t dataRefIndex, ComponentInstance 
   FileLayout layout;
   if (const OSErr error = readLayout(storage, &layout))
     return isShortage(error) ? error : OSErr{noMovieFound};
-  const bool isKnown = hasClip((*media)->handler, dataRefIndex) || isNewDataFile(naming.newFile, file);
+  // A film can store what it likes of a clip: in an empty file there is none.
+  std::int64_t size = 0;
+  const bool hasItsClip =
+      storage.getSize(&size) == noErr && size > 0 && hasClip((*media)->handler, dataRefIndex);
+  const bool isKnown = hasItsClip || isNewDataFile(naming.newFile, file);
   return isKnown && layout.movies().empty() ? OSErr{noErr} : OSErr{noMovieFound};
 }
 

@@ -70,6 +70,22 @@ void makeFilm(const fs::path& path, const DataRef& named) {
   save(movie, storage);
 }
 
+// It says that the file it names first has a clip that it knows, of which it has seen no byte.
+void claimClip(const fs::path& path) {
+  std::string film = contentsOf(path);
+  const std::string claim =
+      atom('dmrk', bigEndian({0, 1}) + bigEndian<std::int16_t>(1) + std::string(20, '\0'));
+  const std::size_t end = film.rfind("dinf") - 4;
+  for (const char* around : {"moov", "trak", "mdia", "minf", "dinf"}) {
+    const std::size_t size = film.rfind(around) - 4;
+    const auto last = static_cast<unsigned char>(film[size + 3]),
+               before = static_cast<unsigned char>(film[size + 2]);
+    film.replace(size + 2, 2, bigEndian(static_cast<std::uint16_t>((before << 8 | last) + claim.size())));
+  }
+  film.insert(end + 8, claim);
+  write(path, film);
+}
+
 struct WhatFilmsWrite : testing::Test {
   WhatFilmsWrite() {
     EnterMovies();
@@ -222,6 +238,7 @@ TEST_F(WhatFilmsWrite, IsInNoFileThatOnlyTheFilmNames) {
       SCOPED_TRACE(testing::Message()
                    << name << " by " << &reference - references << ", " << opened << " " << how);
       makeFilm(home / "film.mov", reference);
+      if (contents.empty()) claimClip(home / "film.mov");
       fs::remove(victim);  // that was the stranger's
       write(victim, contents);
       const Movie film = open(aliasOf(home / opened));
