@@ -310,9 +310,10 @@ TEST_F(Opening, FollowsMoviesThatStandForOthers) {
   open(other, false, &error);
   EXPECT_EQ(error, noErr);
   // A film that is there already stays, unless it is to be replaced.
-  const FSSpec film = fileWith("film.mov", storedMovie());
+  const std::string stored = storedMovie();  // it has the second at which it was made
+  const FSSpec film = fileWith("film.mov", stored);
   EXPECT_EQ(CreateShortcutMovieFile(&film, 'test', 0, 0, alias, 'alis'), dupFNErr);
-  EXPECT_EQ(contentsOf(scratchFolder() / "film.mov"), storedMovie());
+  EXPECT_EQ(contentsOf(scratchFolder() / "film.mov"), stored);
   EXPECT_EQ(CreateShortcutMovieFile(&film, 'test', 0, createMovieFileDeleteCurFile, alias, 'alis'), noErr);
   open(film, false, &error);
   EXPECT_EQ(error, noErr);
