@@ -55,6 +55,16 @@ class Seen {
       return isSo();
     });
   }
+  // While its codec is held up on the way to a picture, it keeps another one.
+  void keeps(int picture, int wanted) const {
+    EXPECT_TRUE(playUntil([] { return CodecAhead::hasStopped.load(); }));
+    int turns = 0;
+    EXPECT_TRUE(playUntil([&] { return ++turns == 20; }));
+    EXPECT_EQ(shade(), CodecAhead::shadeOf(picture));
+    CodecAhead::stopsBefore = -1;
+    CodecAhead::stopsBefore.notify_all();
+    EXPECT_TRUE(playUntil([&] { return shade() >= CodecAhead::shadeOf(wanted); }));
+  }
   void showWindow(bool isSeen) const {
     const OwnedRgn visible(NewRgn());
     Rect bounds{};
@@ -274,13 +284,7 @@ TEST_F(DecodingAhead, ShowsNothingBeforeThePlaceWhereAFilmIsSent) {
   constexpr int sentTo = 37;
   CodecAhead::stopsBefore = sentTo - 1;
   SetMovieTimeValue(film.movie, sentTo * CodecAhead::duration);
-  EXPECT_TRUE(film.playUntil([] { return CodecAhead::hasStopped.load(); }));
-  int turns = 0;
-  EXPECT_TRUE(film.playUntil([&] { return ++turns == 20; }));
-  EXPECT_EQ(film.shade(), CodecAhead::shadeOf(4));
-  CodecAhead::stopsBefore = -1;
-  CodecAhead::stopsBefore.notify_all();
-  EXPECT_TRUE(film.playUntil([&] { return film.shade() >= CodecAhead::shadeOf(sentTo); }));
+  film.keeps(4, sentTo);
 }
 
 // Nor does it race through what was played while nobody saw it.
@@ -310,14 +314,7 @@ TEST_F(DecodingAhead, GoesOnWhereAFilmIsSeenAgain) {
       CodecAhead::hasStopped = false;
       CodecAhead::stopsBefore = stop;
       road.show(film, true);
-      EXPECT_TRUE(film.playUntil([] { return CodecAhead::hasStopped.load(); }));
-      int turns = 0;
-      EXPECT_TRUE(film.playUntil([&] { return ++turns == 20; }));
-      EXPECT_EQ(film.shade(), CodecAhead::shadeOf(4));
-      CodecAhead::stopsBefore = -1;
-      CodecAhead::stopsBefore.notify_all();
-      const int wanted = missed == CodecAhead::pictures ? last : 4 + missed;
-      EXPECT_TRUE(film.playUntil([&] { return film.shade() >= CodecAhead::shadeOf(wanted); }));
+      film.keeps(4, missed == CodecAhead::pictures ? last : 4 + missed);
     }
   }
 }

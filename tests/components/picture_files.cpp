@@ -16,7 +16,7 @@
 #include "kinemo/calls/graphics_exporter.h"
 #include "kinemo/calls/graphics_importer.h"
 #include "kinemo/kinemo.h"
-#include "tests/support/bytes.h"
+#include "tests/support/data_refs.h"
 #include "tests/support/failing_disk.h"
 #include "tests/support/host_folder.h"
 
@@ -76,11 +76,7 @@ class PictureFiles : public ::testing::Test {
 TEST_F(PictureFiles, AreFoundByTheirNamesAndDrawn) {
   for (const char* name : {"a.pict", "a.pct", "a.other"}) {
     const std::string path = scratchFolder() / name;
-    OwnedHandle reference;
-    OSType type = 0;
-    ASSERT_EQ(KMNewDataReferenceFromFullPath(path.data(), static_cast<std::uint32_t>(path.size()),
-                                             posixPathStyle, 0, reference.out(), &type),
-              noErr);
+    const auto [reference, type] = aliasOf(path);
     ASSERT_EQ(write(reference, type), noErr);
     OwnedInstance importer;
     ASSERT_EQ(GetGraphicsImporterForDataRef(reference, type, importer.out()), noErr) << name;
@@ -381,11 +377,7 @@ TEST_F(PictureFiles, AreRefusedBeforeTheyTakeMuchMemory) {
   image.replace(firstValue + 5 * fieldSize - 4, 4, std::string("\0\0\0\1", 4));  // all rows in one strip
   const std::string path = scratchFolder() / "claims.tif";
   std::ofstream(path, std::ios::binary) << image;
-  OwnedHandle reference;
-  OSType type = 0;
-  ASSERT_EQ(KMNewDataReferenceFromFullPath(path.data(), static_cast<std::uint32_t>(path.size()),
-                                           posixPathStyle, 0, reference.out(), &type),
-            noErr);
+  const auto [reference, type] = aliasOf(path);
   const auto mostMemory = [] {
     rusage used{};
     getrusage(RUSAGE_SELF, &used);
@@ -432,11 +424,8 @@ TEST_F(PictureFiles, StandUpright) {
 
 TEST_F(PictureFiles, AreSavedWhereTheUserSays) {
   const std::string path = scratchFolder() / "frame.pict";
-  OwnedHandle reference, settings;
-  OSType type = 0;
-  ASSERT_EQ(KMNewDataReferenceFromFullPath(path.data(), static_cast<std::uint32_t>(path.size()),
-                                           posixPathStyle, 0, reference.out(), &type),
-            noErr);
+  const DataRef target = aliasOf(path);
+  OwnedHandle settings;
   OwnedHandle file(QRMemNewHandleClear(512));
   ASSERT_EQ(QRMemHandAndHand(reinterpret_cast<Handle>(picture_), file), noErr);
   OwnedInstance importer;
@@ -445,8 +434,8 @@ TEST_F(PictureFiles, AreSavedWhereTheUserSays) {
   ASSERT_EQ(KMNewAtomContainer(settings.out()), noErr);
   EXPECT_EQ(GraphicsImportSetExportSettingsFromAtomContainer(importer, Handle{settings}), noErr);
   const auto showDialog = [&] {
-    return GraphicsImportDoExportImageFileToDataRefDialog(importer, reference, type, nullptr, nullptr,
-                                                          nullptr, nullptr, nullptr);
+    return GraphicsImportDoExportImageFileToDataRefDialog(importer, target.handle, target.type, nullptr,
+                                                          nullptr, nullptr, nullptr, nullptr);
   };
   EXPECT_EQ(showDialog(), userCanceledErr) << "nobody is there";
   EXPECT_FALSE(std::filesystem::exists(path));
@@ -458,14 +447,8 @@ TEST_F(PictureFiles, AreSavedWhereTheUserSays) {
 
 TEST_F(PictureFiles, TakeThePlaceOfOthersOnlyWhenTheyAreWhole) {
   const std::string path = scratchFolder() / "frame.pict";
-  OwnedHandle alias, address;
-  OSType type = 0;
-  ASSERT_EQ(KMNewDataReferenceFromFullPath(path.data(), static_cast<std::uint32_t>(path.size()),
-                                           posixPathStyle, 0, alias.out(), &type),
-            noErr);
-  const std::string url = "file://" + path;
-  ASSERT_EQ(PtrToHand(url.c_str(), address.out(), static_cast<Size>(url.size()) + 1), noErr);
-  for (const auto& [reference, kind] : {std::pair(Handle{alias}, type), {Handle{address}, OSType{'url '}}}) {
+  const DataRef references[] = {aliasOf(path), url("file://" + path)};
+  for (const DataRef& reference : references) {
     const std::uintmax_t whole = 512u + GetHandleSize(reinterpret_cast<Handle>(picture_));
     int failures = 0;
     bool happened = true;
@@ -473,7 +456,7 @@ TEST_F(PictureFiles, TakeThePlaceOfOthersOnlyWhenTheyAreWhole) {
       std::ofstream(path) << "old";
       const std::size_t failing = diskOperations().size() + static_cast<std::size_t>(n);
       failDiskAt(DiskFailure::cutsShort, static_cast<int>(failing));
-      const OSErr error = write(reference, kind);
+      const OSErr error = write(reference.handle, reference.type);
       happened = diskOperations().size() >= failing;
       failDiskAt(DiskFailure::cutsShort, 0);
       failures += error != noErr;
