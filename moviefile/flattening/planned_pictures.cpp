@@ -213,9 +213,11 @@ OSErr PlannedPictures::planScene(const Scene& scene) {
   std::ranges::stable_sort(order, {}, timeOf);
   const auto firstSeen = std::ranges::lower_bound(order, scene.first, {}, timeOf),
              behind = std::ranges::upper_bound(order, scene.last, {}, timeOf);
-  // Others read on to the next key frame, and again from there for the next edit. Then they count wrongly whose settings
-  // count, which H.265 does not forgive. So there is one more to read on to.
-  if (hasCut && tellsEncodersOfH265() && (hidesLast_ || firstSeen != order.begin())) {
+  // Others read on to the second key frame, and for the next edit again from its own. What they read twice they count twice,
+  // and find the settings of each clip by that count: then those of the next one come too early, which H.265 does not
+  // forgive. So there are two more to read on to.
+  const bool isReadAgain = hasCut && tellsEncodersOfH265() && (hidesLast_ || firstSeen != order.begin());
+  for (int more = isReadAgain ? 2 : 0; more > 0; --more) {
     runs_.push_back({times_.size(), first, nullptr, OwnedHandle(), false, hasCut});
     const TimeValue64 time = hide();
     times_.push_back({time, time});

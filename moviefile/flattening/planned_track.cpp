@@ -176,10 +176,12 @@ OSErr PlannedTrack::copyFirstBehindCut(const Run& run) {
   std::string frame = asFirstBehindCut(*sample, description);
   if (frame.empty()) return noErr;
   frame.insert(placeForParameterSets(frame, description), writer_->setsForFrames(description));
-  changed.made = std::make_shared<const std::string>(std::move(frame));
-  error = writeMade(changed, written_ + 1);
-  placesOfMade_.erase(changed.made.get());
-  return error;
+  if (!firstBehindCut_ || *firstBehindCut_ != frame) {
+    placesOfMade_.erase(firstBehindCut_.get());
+    firstBehindCut_ = std::make_shared<const std::string>(std::move(frame));
+  }
+  changed.made = firstBehindCut_;
+  return writeMade(changed, written_ + 1);
 }
 
 OSErr PlannedTrack::copy(const Run& run, std::size_t end) {

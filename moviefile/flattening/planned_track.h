@@ -105,4 +105,5 @@ class PlannedTrack {
   std::size_t written_ = 0, run_ = 0;
   std::map<std::int32_t, Place> places_;  // of samples of the source that the film has already
   std::map<const std::string*, std::int64_t> placesOfMade_;  // the same of those that were made here
+  std::shared_ptr<const std::string> firstBehindCut_;        // the last one, which can come several times
 };
