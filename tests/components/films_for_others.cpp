@@ -10,6 +10,7 @@
 #include <random>
 #include <sstream>
 
+#include "host/fixed.h"
 #include "host/grevel.h"
 #include "kinemo/kinemo.h"
 #include "tests/editing/files.h"
@@ -505,19 +506,21 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
   constexpr double perSecond = 25;
   const std::string h265 = "libx265 -x265-params log-level=none:", h264 = "libx264 -x264-params ";
   constexpr int stillClip = 6;  // all but its first frame are equally large
-  const std::array<std::string, 7> encoders = {
+  constexpr int largeClip = 7;
+  const std::array<std::string, 8> encoders = {
       h265 + "keyint=20 -tag:v hvc1 -preset ultrafast",
       h265 + "keyint=50:bframes=3 -tag:v hev1 -preset medium",
       h265 + "keyint=12:open-gop=1 -tag:v hvc1 -preset fast",
       h264 + "keyint=12:bframes=0",
       h264 + "keyint=20:open-gop=1:bframes=3:b-adapt=0",
       h264 + "keyint=15:open-gop=1:bframes=2:b-adapt=0:ref=4:direct=temporal",
-      h264 + "keyint=50:bframes=0:cabac=0"};
+      h264 + "keyint=50:bframes=0:cabac=0",
+      h265 + "keyint=30:bframes=8:b-adapt=0 -tag:v hvc1 -preset fast"};
   const auto lightOf = [](int clip, int number) { return clip == stillClip ? 150 : 20 + 4 * number; };
   for (std::size_t i = 0; i < encoders.size(); ++i) {
-    ASSERT_TRUE(ffmpeg("-f lavfi -i \"color=black:s=64x64:r=25,format=gray,geq=lum=" +
-                       std::string(i == stillClip ? "150" : "20+4*N") + "\" -frames:v " +
-                       std::to_string(pictures) +
+    ASSERT_TRUE(ffmpeg("-f lavfi -i \"color=black:s=" + std::string(i == largeClip ? "128x128" : "64x64") +
+                       ":r=25,format=gray,geq=lum=" + std::string(i == stillClip ? "150" : "20+4*N") +
+                       "\" -frames:v " + std::to_string(pictures) +
                        " -vf scale=in_range=full:out_range=tv -pix_fmt yuv420p -qp 10 -c:v " + encoders[i] +
                        " clip" + std::to_string(i) + ".mov"));
   }
@@ -534,12 +537,20 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
         // Its pictures build upon the next and the last one, which they find by their numbers.
         {{5, 7, 8}, {5, 31, 9}},
         {{2, 0, 12}, {2, 24, 20}},
-        {{6, 0, 20}, {4, 5, 20}, {6, 20, 30}}}) {
+        {{6, 0, 20}, {4, 5, 20}, {6, 20, 30}},
+        // Others count frames to find where another size begins, and at a cut they read some twice.
+        {{2, 7, 19}, {7, 3, 28}, {0, 2, 33}, {7, 11, 23}, {2, 5, 11}, {7, 9, 20}}}) {
     SCOPED_TRACE(pieces.size() * 1000 + static_cast<std::size_t>(pieces[0].first));
     const Movie film = NewMovie(newMovieActive);
     std::vector<int> expected;
     for (const auto& [number, first, count] : pieces) {
       const MovieIn clip(("clip" + std::to_string(number) + ".mov").c_str());
+      if (number == largeClip) {
+        MatrixRecord half;
+        SetIdentityMatrix(&half);
+        ScaleMatrix(&half, fixedOne / 2, fixedOne / 2, 0, 0);
+        SetTrackMatrix(GetMovieIndTrack(clip.movie, 1), &half);
+      }
       const TimeScale scale = GetMovieTimeScale(clip.movie);
       ASSERT_EQ(InsertMovieSegment(clip.movie, film, static_cast<TimeValue>(first * scale / perSecond),
                                    static_cast<TimeValue>(count * scale / perSecond), GetMovieDuration(film)),
@@ -558,8 +569,8 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
     const MovieIn saved("saved.mov");
     Here here(saved.movie);
     for (std::size_t i = 0; i < expected.size(); ++i) {
-      EXPECT_NEAR(static_cast<std::uint8_t>(shown[i * 64 * 64]), expected[i], 4) << i;
-      EXPECT_NEAR(here.picture((static_cast<double>(i) + 0.5) / perSecond), expected[i], 4) << i;
+      EXPECT_NEAR(static_cast<std::uint8_t>(shown[i * 64 * 64]), expected[i], 2) << i;
+      EXPECT_NEAR(here.picture((static_cast<double>(i) + 0.5) / perSecond), expected[i], 2) << i;
     }
   }
   ExitMovies();
