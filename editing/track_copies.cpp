@@ -11,6 +11,7 @@
 #include "host/memory.h"
 #include "host/mirel/owned.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/errors.h"
 #include "metadata/metadata.h"
 #include "metadata/user_data.h"
 #include "movie/apertures.h"
@@ -137,6 +138,7 @@ OSErr makeMediaLike(Media source, Track track, const Place& place) {
     return noErr;
   }
   // Without the right handler the generic one keeps the media, as when it was opened: whether or not its file allows that.
+  if (error != noHandlerFound) return error;
   const HandlerDescription description = (*source)->handlerDesc;
   const Media media = NewTrackMediaLocal_priv(track, 'gnrc', scale, place.dataRef, place.type, &error,
                                               &description, nullptr, 0);

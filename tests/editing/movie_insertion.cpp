@@ -257,6 +257,24 @@ TEST(MovieInsertion, KeepsWhatMediaWithoutHandlerAre) {
   }
 }
 
+// The generic handler would keep the clip, too, and nobody would see it.
+TEST(MovieInsertion, TellsWhenMemoryIsTooShortForTheHandler) {
+  const Film clip("rg");
+  bool happened = true;
+  for (int n = 1; happened; ++n) {
+    const Film film;
+    OSErr error = noErr;
+    {
+      const MemoryFailure failure(n);
+      error = InsertMovieSegment(clip, film, 0, 20, 0);
+      happened = failure.happened();
+    }
+    if (error == noErr) {
+      EXPECT_EQ(film.plays(), "rg") << "request " << n;
+    }
+  }
+}
+
 TEST(MovieInsertion, CopiesMediaThatOnlyAPlugInKnows) {
   EnterMovies();
   const OwnKindOfMedia kind;
