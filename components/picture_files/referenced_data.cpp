@@ -2,9 +2,10 @@
 
 #include <string>
 
+#include "host/aliases.h"
 #include "host/files.h"
 #include "kinemo/data_handlers.h"
-#include "kinemo/data_references.h"
+#include "kinemo/own_plug_ins/files.h"
 #include "shared/reading_data.h"
 
 OSErr copyPlace(Handle reference, OSType type, DataPlace* place) {
@@ -57,13 +58,16 @@ OSErr writeToHandler(ComponentInstance handler, const std::string& bytes) {
   return static_cast<OSErr>(result);
 }
 
-bool findFile(const DataPlace& place, FSSpec* file) {
-  OwnedHandle path;
-  if (KMGetDataReferenceFullPath(place.reference, place.type, posixPathStyle, path.out()) != noErr)
-    return false;
-  const std::string name(*Handle{path}, static_cast<std::size_t>(QRMemGetHandleSize(path)));
-  const OSErr error = NativePathNameToFSSpec(name.c_str(), file);
-  return error == noErr || error == fnfErr;
+// The old picture stays until all of the new one is on the disk, and for good when its owner has protected it.
+OSErr replaceFile(Handle alias, const std::string& bytes) {
+  FSRef folder;
+  HFSUniStr255 name;
+  FSSpec file;
+  if (const OSErr error = DKFindPlace(alias, &folder, &name)) return error;
+  const OSErr error = ResolveAlias(nullptr, alias, &file, nullptr);
+  return error == noErr || error == fnfErr
+             ? FSReplaceData(&file, bytes.data(), static_cast<Size>(bytes.size()), false)
+             : error;
 }
 
 }  // namespace
@@ -76,9 +80,9 @@ OSErr writeAll(const DataPlace& place, OSType fileType, std::int64_t zeros, Hand
   if (error != noErr) return error;
   std::string all(static_cast<std::size_t>(zeros), '\0');
   all.append(*bytes, static_cast<std::size_t>(QRMemGetHandleSize(bytes)));
-  FSSpec file;
-  error = findFile(place, &file) ? FSReplaceData(&file, all.data(), static_cast<Size>(all.size()), false)
-                                 : writeToHandler(handler, all);
+  OwnedHandle alias;
+  const bool isFile = DataHGetDataRefAsType(handler, 'alis', alias.out()) == noErr;
+  error = isFile ? replaceFile(alias, all) : writeToHandler(handler, all);
   if (error == noErr) DataHSetHaldenOSFileType(handler, fileType);
   return error;
 }

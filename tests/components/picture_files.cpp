@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <cstring>
@@ -19,6 +20,7 @@
 #include "tests/support/data_refs.h"
 #include "tests/support/failing_disk.h"
 #include "tests/support/host_folder.h"
+#include "tests/support/other_user.h"
 
 namespace {
 
@@ -465,4 +467,28 @@ TEST_F(PictureFiles, TakeThePlaceOfOthersOnlyWhenTheyAreWhole) {
     }
     EXPECT_GT(failures, 0);
   }
+}
+
+TEST_F(PictureFiles, TakeNoPlaceButTheirOwn) {
+  const auto save = [&](const std::string& path) {
+    FSSpec file;
+    OwnedHandle reference;
+    OSType type = 0;
+    const OSErr error = NativePathNameToFSSpec(path.c_str(), &file);
+    if (error != noErr && error != fnfErr) return error;
+    EXPECT_EQ(KMNewDataReferenceFromFSSpec(&file, 0, reference.out(), &type), noErr);
+    return write(reference, type);
+  };
+  const std::string old = scratchFolder() / "gr\xFC\xDF.pict";  // as older disks have names: no UTF-8
+  for (int times = 0; times < 2; ++times) {
+    EXPECT_EQ(save(old), noErr);
+    EXPECT_TRUE(std::filesystem::exists(old));
+  }
+  if (!ActingAs::isPossible()) return;
+  const std::string kept = scratchFolder() / "kept.pict";
+  std::ofstream(kept) << "old";
+  EXPECT_EQ(chmod(scratchFolder().c_str(), 0777) + chmod(kept.c_str(), 0444), 0);
+  const ActingAs other(4711, 4711);
+  EXPECT_EQ(save(kept), permErr);
+  EXPECT_EQ(std::filesystem::file_size(kept), 3u);
 }
