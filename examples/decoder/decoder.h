@@ -2,6 +2,7 @@
 #pragma once
 
 #include <host/components.h>
+#include <kinemo/errors.h>
 
 #include <memory>
 #include <span>
@@ -32,7 +33,7 @@ class Decoder {
   // Hands over a packet, and each frame that comes of it to `take`.
   template <typename Take>
   OSErr decode(const void* data, int size, Take take) {
-    return fill(packet_.get(), data, size) ? decode(packet_.get(), take) : OSErr{paramErr};
+    return fill(packet_.get(), data, size) ? decode(packet_.get(), take) : OSErr{memFullErr};
   }
   // NULL: there are no more, and the frames that are left come.
   template <typename Take>
@@ -58,7 +59,8 @@ OSErr Decoder::decode(const AVPacket* packet, Take take) {
       take(*frame_);
     }
   }
-  return sent < 0 ? OSErr{paramErr} : OSErr{noErr};
+  if (sent == AVERROR(ENOMEM)) return memFullErr;
+  return sent < 0 ? damagedFrame : noErr;
 }
 
 // What a film names its pictures, and where its description has the settings of their decoder.

@@ -185,4 +185,19 @@ TEST_F(Exporters, TellThatPicturesWentMissingMeanwhile) {
   }
 }
 
+// As cards that grow old leave them. The picture before is seen longer then, and all others are there.
+TEST_F(Exporters, GoOnBehindADamagedPicture) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_TRUE(makeClip("clip.mov", "64x48", "10", 60, "-c:v mjpeg -pix_fmt yuvj420p"));
+  std::string clip = read("clip.mov");
+  const std::string beginning = "\xFF\xD8";  // of each picture
+  std::size_t place = 0;
+  for (int i = 0; i < 5; ++i) place = clip.find(beginning, place + 1);
+  ASSERT_NE(place, clip.npos);
+  write("clip.mov", clip.replace(place, 100, 100, '\x11'));
+  const MovieIn film("clip.mov");
+  EXPECT_EQ(exportFilm(film.movie), noErr);
+  EXPECT_EQ(ffprobe("all.mp4", "format=duration"), std::vector<std::string>{"1.000000"});
+}
+
 #endif
