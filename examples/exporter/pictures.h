@@ -54,9 +54,9 @@ class Pictures {
     std::uint32_t hasDrawn = 0;
     TaskMovie(film_, 0, &hasDrawn);
     easy::check(GetMoviesError());
-    // Only then, since a film of many clips takes long to answer.
-    if (!hasDrawn) easy::checkIsStillThere(film_);
-    return end;
+    // Only where a new one was due, since a film of many clips takes long to answer.
+    if (!hasDrawn && end != end_) easy::checkIsStillThere(film_);
+    return end_ = end;
   }
 
  private:
@@ -69,4 +69,5 @@ class Pictures {
 
   const Movie film_;
   GWorldPtr world_ = nullptr;
+  TimeValue end_ = 0;  // of the picture that is there
 };
