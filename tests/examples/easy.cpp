@@ -6,6 +6,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <ctime>
 #include <fstream>
 #include <functional>
 #include <iterator>
@@ -15,6 +16,7 @@
 #include "tests/support/ffmpeg.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/other_user.h"
+#include "tests/support/slowness.h"
 
 int runCut(int count, char** arguments);
 int runFrames(int count, char** arguments);
@@ -601,6 +603,30 @@ TEST(Easy, WhoeverLacksAClipReadsWhichOne) {
               const std::string told = testing::internal::GetCapturedStderr();
               for (const std::string& each : {text, told})
                 EXPECT_NE(each.find("clip.mov\u201d could not be read"), std::string::npos) << each;
+            }),
+            0);
+}
+
+TEST(Easy, AMissingDecoderIsNamedOnce) {
+  EXPECT_EQ(easy::run([&] {
+              easy::NewFilm film("odd.mov", 2, 2);
+              for (const int side : {1, 2}) film.addFrame('test', side, side, "odd", 1);
+              film.save();
+              EXPECT_EQ(easy::missingFormats(easy::open("odd.mov")), "'test'");
+            }),
+            0);
+}
+
+// Recordings of telephones have pictures of all lengths, and their file is looked up only once.
+TEST(Easy, WhoeverLacksAClipBesideALongOneReadsItAtOnce) {
+  EXPECT_EQ(easy::run([&] {
+              easy::NewFilm film("long.mov", 1, 1);
+              for (int i = 0; i < 10'000; ++i) film.addFrame('raw ', 1, 1, "ARGB", i % 2 ? 0.03 : 0.04);
+              film.save();
+              const easy::Film all = easy::open("long.mov");
+              const std::clock_t start = std::clock();
+              EXPECT_EQ(easy::missingClipOf(all), "");
+              EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 10 * slownessOfTests);
             }),
             0);
 }

@@ -106,7 +106,8 @@ inline std::string missingFormats(Movie movie) {
       MissingComponent missing;
       std::memcpy(&missing, MRDataGetBytes(data) + at, sizeof missing);
       const Big<OSType> format = missing.subtype;
-      names += (names.empty() ? "'" : ", '") + std::string(reinterpret_cast<const char*>(&format), 4) + "'";
+      const std::string name = "'" + std::string(reinterpret_cast<const char*>(&format), 4) + "'";
+      if (names.find(name) == names.npos) names += (names.empty() ? "" : ", ") + name;
     }
   }
   return names;
@@ -160,11 +161,12 @@ inline std::string missingClipOf(Track track) {
                           &count, nullptr) != noErr)
         break;
       const std::int16_t index = (*format)->dataRefIndex;
-      const Source clip(media, index);
-      if (!clip.isOnServer && read.insert(index).second &&
-          GetMediaSample(media, data, 0, nullptr, static_cast<TimeValue>(time), nullptr, nullptr, nullptr,
-                         nullptr, 1, nullptr, nullptr) != noErr)
-        return clip.name;
+      if (read.insert(index).second) {
+        const Source clip(media, index);
+        if (!clip.isOnServer && GetMediaSample(media, data, 0, nullptr, static_cast<TimeValue>(time), nullptr,
+                                               nullptr, nullptr, nullptr, 1, nullptr, nullptr) != noErr)
+          return clip.name;
+      }
       time += duration * count;
     }
   }
