@@ -12,24 +12,43 @@
 
 namespace {
 
-// It can lead to any file.
-void removeLink(const std::string& path) {
-  std::error_code ignored;
-  if (std::filesystem::is_symlink(path, ignored)) std::filesystem::remove(path, ignored);
-}
+// Takes the place of an older file once it is whole. It does not wait for the disk, as easy::writeWhole does: that takes
+// longer than a picture, and a film has thousands.
+class NewFile {
+ public:
+  explicit NewFile(const std::string& path) : path_(path), part_(path + ".part") {
+    std::filesystem::remove(part_);  // a link can lead to any file
+    stream.open(part_, std::ios::binary);
+  }
+  ~NewFile() {
+    std::error_code ignored;
+    std::filesystem::remove(part_, ignored);
+  }
+  NewFile(const NewFile&) = delete;
+  NewFile& operator=(const NewFile&) = delete;
+
+  void keep() {
+    easy::finish(stream, path_);
+    std::filesystem::rename(part_, path_);
+  }
+  std::ofstream stream;
+
+ private:
+  const std::string path_, part_;
+};
 
 void savePicture(VIPixelBufferRef image, const std::string& path) {
   const std::int32_t width = VIPixelBufferGetWidth(image), height = VIPixelBufferGetHeight(image);
-  std::string file = "P6 " + std::to_string(width) + ' ' + std::to_string(height) + " 255\n";
+  NewFile file(path);
+  file.stream << "P6 " << width << ' ' << height << " 255\n";
   VIPixelBufferLockBaseAddress(image, 0);
   const auto* row = static_cast<const char*>(VIPixelBufferGetBaseAddress(image));
   for (std::int32_t y = 0; y < height; ++y, row += VIPixelBufferGetBytesPerRow(image)) {
     // Each pixel is alpha, red, green, blue.
-    for (std::int32_t x = 0; x < width; ++x) file.append(row + 4 * x + 1, 3);
+    for (std::int32_t x = 0; x < width; ++x) file.stream.write(row + 4 * x + 1, 3);
   }
   VIPixelBufferUnlockBaseAddress(image, 0);
-  removeLink(path);
-  easy::writeWhole(path, file);
+  file.keep();
 }
 
 // The status is what it was before: who opened the film has read what it lacks.
@@ -62,7 +81,6 @@ void put(std::ofstream& file, std::uint32_t value, int bytes) {
 
 // Samples of 16 bits, as WAVE files have them.
 std::uint32_t saveSound(Movie movie, ComponentResult status, const std::string& path) {
-  const std::string part = path + ".part";  // until it is whole
   MovieAudioExtraction extraction = nullptr;
   if (MovieAudioExtractionBegin(movie, 0, &extraction) != noErr) return 0;
   AudioStreamBasicDescription format{};
@@ -76,11 +94,10 @@ std::uint32_t saveSound(Movie movie, ComponentResult status, const std::string& 
     error = MovieAudioExtractionSetProperty(extraction, 'xaud', 'asbd', sizeof format, &format);
   }
   std::uint32_t total = 0;
-  std::ofstream file;
+  NewFile made(path);
+  std::ofstream& file = made.stream;
   if (error == noErr && channels > 0) {
     constexpr std::uint32_t room = 4096, headerSize = 44;
-    std::filesystem::remove(part);  // a link can lead to any file
-    file.open(part, std::ios::binary);
     file.seekp(headerSize);
     std::vector<char> samples(std::size_t{room} * frameSize);
     while (true) {
@@ -107,18 +124,8 @@ std::uint32_t saveSound(Movie movie, ComponentResult status, const std::string& 
     put(file, total * frameSize, 4);
   }
   MovieAudioExtractionEnd(extraction);
-  try {
-    if (status == noErr && channels > 0) easy::checkWritten(error, movie, path);
-    if (total > 0) easy::finish(file, path);
-  } catch (const easy::Error&) {
-    std::filesystem::remove(part);
-    throw;
-  }
-  if (total > 0) {
-    std::filesystem::rename(part, path);
-  } else {
-    std::filesystem::remove(part);
-  }
+  if (status == noErr && channels > 0) easy::checkWritten(error, movie, path);
+  if (total > 0) made.keep();
   return total;
 }
 

@@ -6,6 +6,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <ctime>
 #include <fstream>
 #include <functional>
@@ -822,8 +823,11 @@ TEST(Easy, FramesTellThatTheirFilmIsNotThereAnyMore) {
               film.save();
             }),
             0);
+  failDiskAt(DiskFailure::refuses, 0);
   EXPECT_EQ(run(runFrames, {"frames", "film.mov", "all"}), 0);
   EXPECT_TRUE(std::filesystem::exists("all/frame00020.ppm"));
+  // None waits for the disk: that takes longer than a picture.
+  EXPECT_LT(std::ranges::count(diskOperations(), 'f'), pictures);
   static ssize_t left;
   left = pictures * side * side * 4 / 2;
   afterRead = [](ssize_t count) {
