@@ -82,11 +82,6 @@ static bool hasChanged(ComponentInstance media, std::int16_t index) {
   MediaGetPrivateInfo(media, mediaDataHasChanged, index, &isIt);
   return isIt;
 }
-bool hasClip(ComponentInstance media, std::int16_t index) {
-  ComponentInstance data = nullptr;
-  return MediaGetDataHandler(media, index, &data) == noErr && !bytesIn(marksOf(media, index)).empty() &&
-         !hasLostClip(media, index);
-}
 bool haveSameClip(ComponentInstance a, std::int16_t index, ComponentInstance b, std::int16_t there) {
   const bool hasOneChanged = hasChanged(a, index);
   if (hasOneChanged != hasChanged(b, there)) return false;

@@ -60,7 +60,7 @@ struct StoredMark {  // in 'dmrk'
   ClipMark mark;
 };
 
-struct StoredNewFile {  // in 'dnew'
+struct StoredNewFile {  // in 'dnew'; number 0: the film does not know the file, though it has seen its bytes
   Big<std::uint16_t> dataRef;
   Big<std::uint64_t> number;
   Big<std::int64_t> seconds;

@@ -19,12 +19,6 @@ constexpr std::int64_t largestMark = 1024;
 constexpr std::size_t sizeOfBeginning = 8;
 constexpr std::int64_t allOfIt = std::numeric_limits<std::int64_t>::max();
 
-std::uint32_t checksumOf(std::string_view bytes) {
-  std::uint32_t sum = 2'166'136'261;
-  for (const char byte : bytes) sum = (sum ^ static_cast<std::uint8_t>(byte)) * 16'777'619;
-  return std::max(sum, 1u);
-}
-
 // The lower halves of the checksums that begin at each of these bytes, many at a time.
 void addToSums(std::vector<std::uint16_t>& sums, const char* bytes, std::size_t size) {
   std::ranges::fill(sums, std::uint16_t{2'166'136'261 & 0xFFFF});

@@ -171,16 +171,24 @@ OSErr MediaData::setNaming(std::int16_t index, const FileNaming& naming) {
   found->naming = naming;
   return noErr;
 }
-FileIdentity MediaData::newFile(std::int16_t index) {
+std::optional<FileIdentity> MediaData::newFile(std::int16_t index) {
+  isOther(index);  // which looks at what is new
   const Place* const found = place(index);
-  if (!found || !found->marks.all().empty()) return {};
+  if (!found) return std::nullopt;
+  const auto& [isByFilm, newFile, marks] = found->naming;
+  const auto isSeen = [](const ClipMark& mark) { return mark.all != 0; };
+  const auto isLarge = [](const ClipMark& mark) { return mark.size >= FileNaming::leastMark; };
+  const bool isKnown = !isByFilm || newFile.number != 0 ||
+                       (std::ranges::all_of(marks, isSeen) && std::ranges::any_of(marks, isLarge));
+  if (std::ranges::any_of(found->marks.all(), isSeen))
+    return isKnown ? std::nullopt : std::optional(FileIdentity{});
+  if (isByFilm) return newFile.number != 0 ? std::optional(newFile) : std::nullopt;
   OwnedHandle dataRef;
   OSType type = 0;
   FSRef file;
-  if (found->naming.isByFilm) return found->naming.newFile;
-  return getCurrent(index, dataRef.out(), &type, nullptr) == noErr && findFile(dataRef, type, &file)
-             ? identityBehindLinks(file)
-             : FileIdentity{};
+  if (getCurrent(index, dataRef.out(), &type, nullptr) != noErr || !findFile(dataRef, type, &file))
+    return std::nullopt;
+  return identityBehindLinks(file);
 }
 
 OSErr MediaData::setCopies(std::int16_t index, Handle copies) {

@@ -37,8 +37,9 @@ class MediaData {
   // See kinemo/own_plug_ins/named_files.h.
   FileNaming naming(std::int16_t index) const;
   [[nodiscard]] OSErr setNaming(std::int16_t index, const FileNaming& naming);
-  // The file in which the media has no samples yet, if a program has named it.
-  FileIdentity newFile(std::int16_t index);
+  // What is stored of the file beside its marks: which it is, where the film knows it and has nothing but silence there yet; or
+  // none, where there are marks although the film does not know it.
+  std::optional<FileIdentity> newFile(std::int16_t index);
   // See kinemo/own_plug_ins/refused_data.h.
   [[nodiscard]] OSErr refuse(std::int16_t index, const RefusedData& data);
   RefusedData refused(std::int16_t index) const;

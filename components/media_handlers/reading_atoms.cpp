@@ -124,13 +124,15 @@ OSErr tellWhoNamedFiles(std::string_view minf, MediaData& data, const std::vecto
     // In a film that comes from no file, one that says to be its own counts by its name.
     const bool hasName = bytesIn(dataRef).find_first_not_of('\0') != std::string_view::npos;
     const bool isOwnFile = attributes & dataRefIsSelfReference && !hasName;
-    if (!error) error = data.setNaming(index, {.isByFilm = !isOwnFile});
+    if (!error) error = data.setNaming(index, {!isOwnFile, {}, data.marks(index)->all()});
     if (error) return error;
   }
   for (const StoredNewFile& file : findList<StoredNewFile>(find(minf, 'dinf'), 'dnew')) {
     const std::size_t place = file.dataRef - std::size_t{1};
     if (place >= indices.size() || !data.naming(indices[place]).isByFilm) continue;
-    if (const OSErr error = data.setNaming(indices[place], {true, file.identity()})) return error;
+    FileNaming naming{true, file.identity()};
+    if (naming.newFile.number != 0) naming.marks = data.naming(indices[place]).marks;
+    if (const OSErr error = data.setNaming(indices[place], naming)) return error;
   }
   return noErr;
 }
@@ -476,8 +478,8 @@ OSErr getMediaInfo(MediaHandler* handler, PublicMovieReadState* state, Media med
   error = readProperties(minf, &handler->properties);
   if (!error) error = readDataRefs(minf, handler->data(), &dataRefs);
   if (!error) error = readSamples(minf, handler, dataRefs);
-  if (!error) error = tellWhoNamedFiles(minf, handler->data(), dataRefs);
   if (!error) readMarks(minf, handler->data(), dataRefs);
+  if (!error) error = tellWhoNamedFiles(minf, handler->data(), dataRefs);
   if (!error && dataRefs.empty() && handler->samples().count() > 0) error = referToOwnFile(handler->data());
   if (error) return error;
   state->offset += size;

@@ -139,10 +139,10 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
         if (isInFile && !one.isOwnFile && one.type == 'alis' && isFound) addWayFrom(file, one.dataRef);
         // Nobody else can write another clip into the film's own file, and it still be the film.
         if (!one.isOwnFile && one.type != 'hndl') clips.push_back(i);
-        const FileIdentity newFile = one.isOwnFile ? FileIdentity{} : data.newFile(i);
-        if (newFile.number != 0) {
+        const std::optional<FileIdentity> newFile = one.isOwnFile ? std::nullopt : data.newFile(i);
+        if (newFile) {
           newFiles.push_back(
-              {static_cast<std::uint16_t>(i), newFile.number, newFile.seconds, newFile.nanoseconds});
+              {static_cast<std::uint16_t>(i), newFile->number, newFile->seconds, newFile->nanoseconds});
         }
         if (one.type == 'hndl' && !one.isOwnFile && !data.isStoredByName(i)) data.keepInMemory(i);
         putReference(out, one, movie);

@@ -34,8 +34,8 @@ OSErr SetMediaDefaultDataRefIndex(Media media, std::int16_t index);
 // reference. noMovieFound, from BeginMediaEdits or from the call that adds the first sample, where that would be written
 // into a file of another format: the WAVE file that the movie was made of, or data that a program has begun with bytes
 // of its own, which it can only refer to (AddMediaSampleReference). The same for what only a stored film has named, when that
-// is another film, or a file from which it plays nothing, unless a program had named that when it saved the film: whoever made
-// the film could mean any file of the user. So in a copy of a project a data file that is still empty takes nothing until the
+// is another film, or a file that no program had named when it saved the film, whatever that plays from it: whoever made the
+// film could mean any file of the user. So in a copy of a project a data file that is still empty takes nothing until the
 // program names it again (SetMediaDataRef). What comes from another open movie keeps its data reference, also in a new movie
 // (InsertMovieSegment): samples that are added to such a media would go into that other movie's file. Put yours into a
 // track of their own (NewTrackMedia), or let SetMediaDefaultDataRefIndex choose another data reference.

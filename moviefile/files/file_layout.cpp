@@ -51,8 +51,7 @@ bool isUsed(MovieStorage& storage, const FileAtom& atom) {
 // Other files can begin with what looks like the size of an atom, and many pictures consist of atoms, too.
 bool isFilmOrData(MovieStorage& storage, const FileLayout& layout) {
   if (layout.atoms.empty()) return true;
-  const auto isOfMovie = [](const FileAtom& atom) { return atom.type == 'moov' || atom.type == 'moof'; };
-  if (std::ranges::any_of(layout.atoms, isOfMovie)) return true;
+  if (layout.isFilm()) return true;
   const FileAtom& first = layout.atoms.front();
   Big<OSType> brand = 'km  ';
   if (first.type == 'ftyp' && storage.read(first.headSize, &brand, sizeof brand) != noErr) return false;
@@ -89,6 +88,11 @@ std::vector<FileAtom> FileLayout::movies() const {
   std::copy_if(atoms.begin(), atoms.end(), std::back_inserter(found),
                [](const FileAtom& atom) { return atom.type == 'moov'; });
   return found;
+}
+
+bool FileLayout::isFilm() const {
+  return std::ranges::any_of(atoms,
+                             [](const FileAtom& atom) { return atom.type == 'moov' || atom.type == 'moof'; });
 }
 
 std::optional<FreeRoom> FileLayout::placeFor(std::int64_t size) const {

@@ -27,6 +27,8 @@ struct FileLayout {
   // It was cut off in one of its fragments. Nobody knows how many are still to come.
   bool lacksFragments() const;
   std::vector<FileAtom> movies() const;
+  // Or a part of one.
+  bool isFilm() const;
   // The first place that holds a movie atom of the size, exactly or with room for the head of a free atom: a
   // free one, or else one where movies are.
   std::optional<FreeRoom> placeFor(std::int64_t size) const;

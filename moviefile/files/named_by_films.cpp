@@ -20,7 +20,7 @@
 #include "kinemo/media_data.h"
 #include "kinemo/own_plug_ins/named_files.h"
 #include "movie/records.h"
-#include "moviefile/held_files.h"
+#include "moviefile/open/other_formats.h"
 
 namespace {
 
@@ -92,10 +92,10 @@ void noteWhoNamed(Media media, std::int16_t index) {
   if (!naming.isByFilm || MediaGetDataRefBlob(handler, index, dataRef.out(), &type, nullptr) != noErr) return;
   withoutExceptions([&] {
     std::string place = placeOf(dataRef, type);
-    std::error_code unknown;
-    const bool isEmpty =
-        std::filesystem::file_size(place, unknown) == 0;  // then no clip is there, whatever the film says
-    if (!isEmpty && hasClip(handler, index)) naming.newFile = fileAt(place);
+    ComponentInstance data = nullptr;
+    const bool isKnown =
+        MediaGetDataHandler(handler, index, &data) == noErr && checkIsForMedia(media, index, data) == noErr;
+    if (isKnown) naming.newFile = fileAt(place);
     namedFiles().add(std::move(place), naming);
   });
 }

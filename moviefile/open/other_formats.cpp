@@ -1,5 +1,8 @@
 #include "moviefile/open/other_formats.h"
 
+#include <algorithm>
+#include <string>
+
 #include "foundation/data_handlers.h"
 #include "foundation/movies_error.h"
 #include "host/memory.h"
@@ -45,6 +48,29 @@ static bool isNewDataFile(const FileIdentity& known, const FSRef& file) {
   return there.seconds != 0 || there.number == known.number;
 }
 
+// Whoever has not read the file can tell at most what the heads of its atoms are, and guess a few bytes.
+static bool haveAll(MovieStorage& storage, const FileLayout& layout, const std::vector<ClipMark>& marks) {
+  constexpr std::uint32_t largestSize = 1024;
+  bool isAnyLarge = false, areAllStored = true, areToTheEnd = false;
+  for (const ClipMark& mark : marks) {
+    const std::int64_t start = mark.start;
+    const std::uint32_t size = mark.size;
+    const bool isInData = std::ranges::any_of(layout.atoms, [&](const FileAtom& atom) {
+      return atom.type == 'mdat' && start >= atom.start + atom.headSize &&
+             start - atom.start <= std::min(atom.size, layout.fileEnd - atom.start) - size;
+    });
+    const std::string silence(std::min(size, largestSize), '\0');
+    std::string bytes = silence;
+    if (!isInData || size > largestSize || storage.read(start, bytes.data(), Size{size}) != noErr ||
+        (mark.all != 0 ? checksumOf(bytes) != mark.all : bytes != silence))
+      return false;
+    isAnyLarge |= size >= FileNaming::leastMark;
+    areAllStored &= mark.all != 0;
+    areToTheEnd |= start + largestSize >= layout.fileEnd;
+  }
+  return isAnyLarge && (areAllStored || areToTheEnd);
+}
+
 OSErr checkIsForMedia(Media media, std::int16_t dataRefIndex, ComponentInstance dataHandler) {
   FileNaming naming;
   MediaGetPrivateInfo((*media)->handler, mediaFileNaming, dataRefIndex, &naming);
@@ -55,12 +81,12 @@ OSErr checkIsForMedia(Media media, std::int16_t dataRefIndex, ComponentInstance 
   FileLayout layout;
   if (const OSErr error = readLayout(storage, &layout))
     return isShortage(error) ? error : OSErr{noMovieFound};
-  // A film can store what it likes of a clip: in an empty file there is none.
-  std::int64_t size = 0;
-  const bool hasItsClip =
-      storage.getSize(&size) == noErr && size > 0 && hasClip((*media)->handler, dataRefIndex);
-  const bool isKnown = hasItsClip || isNewDataFile(naming.newFile, file);
-  return isKnown && layout.movies().empty() ? OSErr{noErr} : OSErr{noMovieFound};
+  const bool isKnown = isNewDataFile(naming.newFile, file) || (haveAll(storage, layout, naming.marks) &&
+                                                               !hasLostClip((*media)->handler, dataRefIndex));
+  if (!isKnown || layout.isFilm()) return noMovieFound;
+  naming.newFile = identityOf(file);  // whatever comes into it now
+  MediaSetPrivateInfo((*media)->handler, mediaFileNaming, dataRefIndex, &naming);
+  return noErr;
 }
 
 OSErr checkRoomForMovie(Handle dataRef, OSType type, bool isWithMovie) {

@@ -9,7 +9,7 @@
 [[nodiscard]] OSErr checkIsNotImported(ComponentInstance dataHandler);
 
 // Before samples of a media go behind a data reference that only a stored film has named: noMovieFound where that is another
-// film, or has nothing that the media plays, and no program has named it for data. See kinemo/own_plug_ins/named_files.h.
+// film, or one that the stored film does not know. See kinemo/own_plug_ins/named_files.h.
 [[nodiscard]] OSErr checkIsForMedia(Media media, std::int16_t dataRefIndex, ComponentInstance dataHandler);
 
 // Before a new movie goes behind what lies at the reference already, or only its data: noMovieFound where that

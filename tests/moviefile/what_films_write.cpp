@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <optional>
 #include <string>
 
 #include "host/file_identity.h"
@@ -10,6 +11,7 @@
 #include "host/handle_contents.h"
 #include "kinemo/kinemo.h"
 #include "kinemo/movie_parts.h"
+#include "kinemo/own_plug_ins/clip_marks.h"
 #include "tests/support/bytes.h"
 #include "tests/support/data_refs.h"
 #include "tests/support/described_image.h"
@@ -55,14 +57,17 @@ Movie open(const DataRef& file) {
   return movie;
 }
 
-// Its samples are its own, but what is added goes to the file that it names first.
-void makeFilm(const fs::path& path, const DataRef& named) {
+// Its samples are its own, but what is added goes to the file that it names first, of which it can play some bytes.
+void makeFilm(const fs::path& path, const DataRef& named, std::int32_t played = 0) {
   const DataRef own = aliasOf(path);
   ComponentInstance storage = nullptr;
   const Movie movie = create(own, &storage);
   const Track track = NewMovieTrack(movie, 0, 0, 0);
   const Media media = NewTrackMedia(track, 'vide', 600, named.handle, named.type);
   std::int16_t index = 0;
+  if (played != 0) {
+    EXPECT_EQ(AddMediaSampleReference(media, played, 4, 10, DescribedImage(), 1, 0, nullptr), noErr);
+  }
   EXPECT_EQ(AddMediaDataRef(media, &index, own.handle, own.type), noErr);
   EXPECT_EQ(SetMediaDefaultDataRefIndex(media, index), noErr);
   EXPECT_EQ(add(media, "sample"), noErr);
@@ -71,10 +76,10 @@ void makeFilm(const fs::path& path, const DataRef& named) {
 }
 
 // It says that the file it names first has a clip that it knows, of which it has seen no byte.
-void claimClip(const fs::path& path) {
+void claimClip(const fs::path& path, const ClipMark& mark) {
   std::string film = contentsOf(path);
-  const std::string claim =
-      atom('dmrk', bigEndian({0, 1}) + bigEndian<std::int16_t>(1) + std::string(20, '\0'));
+  const std::string claim = atom('dmrk', bigEndian({0, 1}) + bigEndian<std::int16_t>(1) +
+                                             std::string(reinterpret_cast<const char*>(&mark), sizeof mark));
   const std::size_t end = film.rfind("dinf") - 4;
   for (const char* around : {"moov", "trak", "mdia", "minf", "dinf"}) {
     const std::size_t size = film.rfind(around) - 4;
@@ -238,14 +243,16 @@ TEST_F(WhatFilmsWrite, IsInNoFileThatOnlyTheFilmNames) {
       SCOPED_TRACE(testing::Message()
                    << name << " by " << &reference - references << ", " << opened << " " << how);
       makeFilm(home / "film.mov", reference);
-      if (contents.empty()) claimClip(home / "film.mov");
+      const bool isMadeUp = turn / 6 % 2 != 0;
+      claimClip(home / "film.mov", isMadeUp ? ClipMark{0, 8, 12345, 12345} : ClipMark{});
       fs::remove(victim);  // that was the stranger's
       write(victim, contents);
       const Movie film = open(aliasOf(home / opened));
       ASSERT_TRUE(film);
       ComponentInstance storage = nullptr;
       const Movie own = create(aliasOf(home / "own.mov"), &storage);
-      EXPECT_EQ(addToLastTrack(take(film, own)), noMovieFound);
+      const OSErr error = addToLastTrack(take(film, own));
+      EXPECT_TRUE(isMadeUp ? error != noErr : error == noMovieFound) << error;  // or the clip is missing
       save(own, storage);
       DisposeMovie(film);
       const Movie later = open(aliasOf(home / "own.mov"));
@@ -255,6 +262,48 @@ TEST_F(WhatFilmsWrite, IsInNoFileThatOnlyTheFilmNames) {
     }
     fs::remove(home / "link");
     ++turn;
+  }
+}
+
+// Nor when somebody has saved it, and so what lies there now.
+TEST_F(WhatFilmsWrite, IsInNoDataFileOfWhichAFilmOnlyGuessesOrPlaysAFewBytes) {
+  const std::string data = atom('mdat', "samples of another project"),
+                    part = atom('styp', "msdh") + atom('moof', "") + data;
+  const auto markOf = [](std::int64_t start, const std::string& bytes) {
+    return ClipMark{start, static_cast<std::uint32_t>(bytes.size()), checksumOf(bytes), checksumOf(bytes)};
+  };
+  const struct {
+    const char* what;
+    const std::string& contents;
+    std::optional<ClipMark> mark;
+  } cases[] = {
+      {"no mark", data, {}},
+      {"no checksum", data, ClipMark{8, 4, 0, 0}},
+      {"the head", data, markOf(4, "mdat")},
+      {"one byte", data, markOf(8, "s")},
+      {"nothing", data, markOf(8, "")},
+      {"a place before the file", data, markOf(-4, "mdat")},
+      {"a place behind it", data, markOf(1000, "samples")},
+      {"a part of a film", part, markOf(4, "stypmsdh")},
+      {"its data", part, markOf(28, "samples")},
+  };
+  const DataRef film = aliasOf(home / "film.mov");
+  for (const auto& [what, contents, mark] : cases) {
+    SCOPED_TRACE(what);
+    fs::remove(home / "data");
+    makeFilm(home / "film.mov", url("file://" + (home / "data").string()), 10);
+    if (mark) claimClip(home / "film.mov", *mark);
+    write(home / "data", contents);
+    for (int sitting = 0; sitting < 3; ++sitting) {
+      const Movie movie = open(film);
+      EXPECT_NE(addToLastTrack(movie), noErr) << sitting;
+      ComponentInstance storage = nullptr;
+      EXPECT_EQ(OpenMovieStorage(film.handle, film.type, dataRefCanWrite, &storage), noErr);
+      EXPECT_EQ(UpdateMovieInStorage(movie, storage), noErr);
+      CloseMovieStorage(storage);
+      DisposeMovie(movie);
+    }
+    EXPECT_EQ(contentsOf(home / "data"), contents);
   }
 }
 
@@ -329,6 +378,41 @@ TEST_F(WhatFilmsWrite, IsInTheDataFilesOfItsOwnProgram) {
       EXPECT_NE(contentsOf(data).find("attack"), std::string::npos);
       EXPECT_NE(contentsOf(data).find("another take"), std::string::npos);
     }
+  }
+}
+
+TEST_F(WhatFilmsWrite, IsInTheDataFileOfARecordingInWhichNothingIsHeardYet) {
+  write(home / "data", "");
+  const DataRef film = aliasOf(home / "film.mov"), data = aliasOf(home / "data");
+  const AudioStreamBasicDescription format{
+      8000, 'lpcm', audioIsSigned | audioIsPacked | audioIsBigEndian, 2, 1, 2, 1, 16, 0};
+  OwnedHandle description;
+  ASSERT_EQ(KMSoundDescriptionCreate(&format, nullptr, 0, nullptr, 0, 'mvlo',
+                                     reinterpret_cast<SoundDescriptionHandle*>(description.out())),
+            noErr);
+  const std::string silence(16'000, '\0');
+  const auto record = [&](Movie movie) {
+    const Media media = GetTrackMedia(GetMovieIndTrack(movie, 1));
+    EXPECT_EQ(BeginMediaEdits(media), noErr);
+    EXPECT_EQ(
+        AddMediaSample2(media, silence.data(), static_cast<Size>(silence.size()), 1, 0,
+                        reinterpret_cast<SampleDescriptionHandle>(Handle{description}), 8000, 0, nullptr),
+        noErr);
+    EXPECT_EQ(EndMediaEdits(media), noErr);
+  };
+  ComponentInstance storage = nullptr;
+  const Movie made = create(film, &storage);
+  NewTrackMedia(NewMovieTrack(made, 0, 0, 0x100), 'soun', 8000, data.handle, data.type);
+  record(made);
+  save(made, storage);
+  for (std::size_t sitting = 2; sitting < 5; ++sitting) {
+    const Movie movie = open(film);
+    record(movie);
+    EXPECT_EQ(OpenMovieStorage(film.handle, film.type, dataRefCanWrite, &storage), noErr);
+    EXPECT_EQ(UpdateMovieInStorage(movie, storage), noErr);
+    CloseMovieStorage(storage);
+    DisposeMovie(movie);
+    EXPECT_GE(fs::file_size(home / "data"), sitting * silence.size());
   }
 }
 

@@ -5,7 +5,10 @@
 // These are for MediaGetPrivateInfo and MediaSetPrivateInfo; `value` is the index of a data reference.
 #pragma once
 
+#include <algorithm>
+#include <cstdint>
 #include <span>
+#include <string_view>
 
 #include "host/types.h"
 #include "kinemo/types.h"
@@ -17,6 +20,11 @@ struct ClipMark {
   Big<std::uint32_t> beginning;  // of the first few, which can be there when the others are not
   Big<std::uint32_t> all;
 };
+inline std::uint32_t checksumOf(std::string_view bytes) {
+  std::uint32_t sum = 2'166'136'261;
+  for (const char byte : bytes) sum = (sum ^ static_cast<std::uint8_t>(byte)) * 16'777'619;
+  return std::max(sum, 1u);
+}
 
 // Get: whether others lie there now. `second value` is the address of a bool. What is missing, or has yet to come from a
 // server, tells nothing, nor does what nobody plays.
