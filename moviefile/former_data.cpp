@@ -9,6 +9,7 @@
 #include "foundation/data_handlers.h"
 #include "foundation/movies_error.h"
 #include "host/aliases.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
@@ -112,7 +113,16 @@ bool openFilm(const FSSpec& file, See see) {
 
 }  // namespace
 
-FormerDataOfAll::FormerDataOfAll() : outer_(ofAll) { ofAll = this; }
+FormerDataOfAll::FormerDataOfAll(Movie movie) : outer_(ofAll) {
+  if (movie) {
+    forEachDataRef(movie, [&](Media media, std::int16_t index) {
+      OwnedHandle name;
+      if (MediaGetDataRefBlob((*media)->handler, index, name.out(), nullptr, nullptr) == noErr)
+        names_.push_back({std::string(bytesIn(name)), {media, index}});
+    });
+  }
+  ofAll = this;
+}
 FormerDataOfAll::~FormerDataOfAll() { ofAll = outer_; }
 
 const FormerData& FormerDataOfAll::find(Media media, std::int16_t dataRefIndex) {
@@ -121,27 +131,28 @@ const FormerData& FormerDataOfAll::find(Media media, std::int16_t dataRefIndex) 
   return place->second[dataRefIndex];
 }
 
+static Movie movieOf(Media media) { return (*media)->track ? (*(*media)->track)->movie : nullptr; }
+
 // A film may have lost a track since, and plain sound tells nothing.
-std::vector<DataUser> usersOfName(Media media, std::int16_t dataRefIndex) {
+std::vector<DataUser> FormerDataOfAll::usersOfName(Media media, std::int16_t dataRefIndex) const {
   std::vector<DataUser> users{{media, dataRefIndex}};
-  const Movie movie = (*media)->track ? (*(*media)->track)->movie : nullptr;
-  OwnedHandle dataRef;
-  if (!movie ||
-      MediaGetDataRefBlob((*media)->handler, dataRefIndex, dataRef.out(), nullptr, nullptr) != noErr)
-    return users;
-  forEachDataRef(movie, [&](Media other, std::int16_t index) {
-    OwnedHandle others;
-    if (other != media &&
-        MediaGetDataRefBlob((*other)->handler, index, others.out(), nullptr, nullptr) == noErr &&
-        EqualHandles_priv(others, dataRef))
-      users.push_back({other, index});
+  const auto own = std::ranges::find_if(names_, [&](const NamedData& each) {
+    return each.user.media == media && each.user.dataRefIndex == dataRefIndex;
   });
+  if (own == names_.end()) return users;
+  for (const auto& [name, user] : names_) {
+    if (user.media != media && name == own->name) users.push_back(user);
+  }
   return users;
+}
+std::vector<DataUser> usersOfName(Media media, std::int16_t dataRefIndex) {
+  return ofAll ? ofAll->usersOfName(media, dataRefIndex)
+               : FormerDataOfAll(movieOf(media)).usersOfName(media, dataRefIndex);
 }
 
 FormerData formerData(const std::vector<DataUser>& users, const FSSpec& file) {
   if (!ofAll) {
-    const FormerDataOfAll once;
+    const FormerDataOfAll once(nullptr);
     return formerData(users, file);
   }
   MoviesErrorScope steps;
@@ -193,35 +204,48 @@ Likeness compareWithFormer(const FormerData& former, const FSSpec& file) {
                                         : Likeness::unknown;
 }
 
-std::int64_t FormerDataOfAll::findDistance(Media media, std::int16_t dataRefIndex, const FSSpec& file) {
+bool FormerDataOfAll::followClip(Media media, std::int16_t dataRefIndex, const FSSpec& file) {
   const std::string name(reinterpret_cast<const char*>(file.name), file.name[0] + std::size_t{1});
-  auto& clips = distances_[std::to_string(file.volume) + ' ' + std::to_string(file.folder) + name];
-  const auto known = std::ranges::find_if(clips, [](const auto& clip) { return clip.second != 0; });
-  MovedClip clip{nullptr, {}, known == clips.end() ? 0 : known->second};
-  const auto [own, isNew] = clips.try_emplace({media, dataRefIndex}, 0);
-  std::int64_t& distance = own->second;
+  auto& clips = followed_[std::to_string(file.volume) + ' ' + std::to_string(file.folder) + name];
   OwnedHandle alias;
-  if (!isNew || NewAliasMinimal(&file, alias.out()) != noErr) return distance;
+  const auto known = clips.find({media, dataRefIndex});
+  if (known != clips.end()) return known->second;
+  if (NewAliasMinimal(&file, alias.out()) != noErr) return false;
   MoviesErrorScope steps;
+  const std::vector<DataUser> users = usersOfName(media, dataRefIndex);
   openFilm(file, [&](const std::vector<DataUser>& tracks) {
-    clip.alias = alias;
-    clip.tracks = tracks;
-    if (MediaGetPrivateInfo((*media)->handler, mediaDataHasMoved, dataRefIndex, &clip) == noErr)
-      distance = clip.distance;
+    const auto distanceOf = [&](const DataUser& user, std::int64_t found) {
+      MovedClip clip{alias, tracks, found};
+      const ComponentResult error =
+          MediaGetPrivateInfo((*user.media)->handler, mediaDataHasMoved, user.dataRefIndex, &clip);
+      return error == noErr ? clip.distance : 0;
+    };
+    // Silence seems to lie in many places, but pictures beside it tell where.
+    std::vector<DataUser> moved;
+    std::int64_t distance = 0;
+    for (const DataUser& each : users) {
+      if (moved.size() == users.size()) break;
+      const std::int64_t likely = distanceOf(each, 0);
+      if (likely == 0 || likely == distance) continue;
+      std::vector<DataUser> there;
+      std::ranges::copy_if(users, std::back_inserter(there),
+                           [&](const DataUser& user) { return distanceOf(user, likely) != 0; });
+      if (there.size() <= moved.size()) continue;
+      moved = std::move(there);
+      distance = likely;
+    }
+    for (const DataUser& each : moved) {
+      clips[{each.media, each.dataRefIndex}] = MediaSetPrivateInfo((*each.media)->handler, mediaDataHasMoved,
+                                                                   each.dataRefIndex, &distance) == noErr;
+      media_.erase(each.media);
+    }
   });
+  for (const DataUser& each : users) clips.try_emplace({each.media, each.dataRefIndex}, false);
   steps.forget();
-  return distance;
+  return clips[{media, dataRefIndex}];
 }
 
 bool followClip(Media media, std::int16_t dataRefIndex, const FSSpec& file) {
-  if (!ofAll) {
-    const FormerDataOfAll once;
-    return followClip(media, dataRefIndex, file);
-  }
-  const std::int64_t distance = ofAll->findDistance(media, dataRefIndex, file);
-  if (distance == 0 ||
-      MediaSetPrivateInfo((*media)->handler, mediaDataHasMoved, dataRefIndex, &distance) != noErr)
-    return false;
-  ofAll->forget(media);
-  return true;
+  return ofAll ? ofAll->followClip(media, dataRefIndex, file)
+               : FormerDataOfAll(movieOf(media)).followClip(media, dataRefIndex, file);
 }

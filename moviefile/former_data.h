@@ -18,7 +18,8 @@ struct FormerData {
   std::vector<std::uint64_t> ends;
 };
 
-// The media itself, and all others of its movie that know their data by the same name.
+// The media itself, and all others of its movie that know their data by the same name, or did when somebody began to look
+// for that.
 std::vector<DataUser> usersOfName(Media media, std::int16_t dataRefIndex);
 // What the first one has there, and those others whose clip may be in this file: several clips can have had one name.
 FormerData formerData(const std::vector<DataUser>& users, const FSSpec& file);
@@ -27,20 +28,25 @@ FormerData formerData(const std::vector<DataUser>& users, const FSSpec& file);
 // Whoever changes one meanwhile says so.
 class FormerDataOfAll {
  public:
-  FormerDataOfAll();
+  explicit FormerDataOfAll(Movie movie);
   ~FormerDataOfAll();
   FormerDataOfAll(const FormerDataOfAll&) = delete;
   FormerDataOfAll& operator=(const FormerDataOfAll&) = delete;
 
   const FormerData& find(Media media, std::int16_t dataRefIndex);
-  void forget(Media media) { media_.erase(media); }
-  // How much further on in the file a media's clip lies now, or less far; 0 when another one is there.
-  std::int64_t findDistance(Media media, std::int16_t dataRefIndex, const FSSpec& file);
+  // See usersOfName and followClip.
+  std::vector<DataUser> usersOfName(Media media, std::int16_t dataRefIndex) const;
+  bool followClip(Media media, std::int16_t dataRefIndex, const FSSpec& file);
 
  private:
+  struct NamedData {
+    std::string name;
+    DataUser user;
+  };
+  std::vector<NamedData> names_;
   std::map<Media, std::map<std::int16_t, FormerData>> media_;
-  // By files: the tracks of a clip move together, and each is asked for several times.
-  std::map<std::string, std::map<std::pair<Media, std::int16_t>, std::int64_t>> distances_;
+  // The answers, by files: each clip is asked for several times.
+  std::map<std::string, std::map<std::pair<Media, std::int16_t>, bool>> followed_;
   FormerDataOfAll* outer_;
 };
 
@@ -52,5 +58,5 @@ std::uint64_t sizeOfFile(const FSSpec& file);
 Likeness compareWithFormer(const FormerData& former, const FSSpec& file);
 
 // For a clip whose marks are not at their places: where another program has written its file anew, and all of its data lies
-// elsewhere in it, the media reads it there from now on. False when it is another clip.
+// elsewhere in it, the media reads it there from now on, and so do the clip's other tracks. False when it is another clip.
 bool followClip(Media media, std::int16_t dataRefIndex, const FSSpec& file);

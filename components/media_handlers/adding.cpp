@@ -68,7 +68,6 @@ OSErr addReferences(MediaHandler* handler, SampleDescriptionHandle description,
   const OSErr error = addRuns(handler, description, std::move(runs), decodeTime);
   if (error != noErr) return error;
   handler->data().isOther(dataRefIndexOf(description));
-  handler->data().markSound(dataRefIndexOf(description), false);
   return noErr;
 }
 

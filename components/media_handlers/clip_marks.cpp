@@ -38,13 +38,9 @@ std::size_t startOfVaried(std::string_view bytes) {
   return sample + static_cast<std::size_t>(std::ranges::mismatch(next, bytes).in1 - next.begin());
 }
 
-struct Seen {
-  bool anything = false, varies = false;
-};
-
 // What lies at the place of a mark. The file may end there, or have zeros as room for what is yet to come: a new mark ends
 // before them.
-ClipMark lookAt(ComponentInstance data, ClipMark mark, Seen* seen = nullptr) {
+ClipMark lookAt(ComponentInstance data, ClipMark mark, bool isNew, bool* isAnything = nullptr) {
   char room[largestMark];
   const auto read = [&](std::size_t size) -> std::string_view {
     const auto count = static_cast<std::int64_t>(size);
@@ -53,12 +49,10 @@ ClipMark lookAt(ComponentInstance data, ClipMark mark, Seen* seen = nullptr) {
   const std::size_t size = std::min<std::size_t>(mark.size, largestMark);
   std::string_view bytes = read(size);
   if (bytes.empty() && size > sizeOfBeginning) bytes = read(sizeOfBeginning);
-  if (seen) {
-    seen->anything |= bytes.find_first_not_of('\0') != bytes.npos;
-    seen->varies |= startOfVaried(bytes) < bytes.size();
-  }
-  if (mark.all == 0) {
-    bytes = bytes.substr(0, bytes.find_last_not_of('\0') + 1);
+  const std::size_t sizeOfSeen = bytes.find_last_not_of('\0') + 1;
+  if (isAnything) *isAnything |= sizeOfSeen > 0;
+  if (isNew) {
+    bytes = bytes.substr(0, sizeOfSeen);
     if (!bytes.empty()) mark.size = static_cast<std::uint32_t>(bytes.size());
   }
   const std::size_t few = std::min<std::size_t>(mark.size, sizeOfBeginning);
@@ -66,22 +60,31 @@ ClipMark lookAt(ComponentInstance data, ClipMark mark, Seen* seen = nullptr) {
   mark.all = !bytes.empty() && bytes.size() == mark.size ? checksumOf(bytes) : 0;
   return mark;
 }
-std::vector<ClipMark> lookAt(ComponentInstance data, const std::vector<ClipMark>& marks, std::int64_t here,
-                             bool* vary = nullptr) {
+ClipMark lookAt(ComponentInstance data, const ClipMark& mark) { return lookAt(data, mark, mark.all == 0); }
+std::vector<ClipMark> lookAt(ComponentInstance data, const std::vector<ClipMark>& marks, std::int64_t here) {
   std::vector<ClipMark> there;
-  Seen seen;
-  bool isAnySame = false;
+  bool isAnything = false, isAnySame = false;
   for (const ClipMark& mark : marks) {
-    there.push_back(mark.start <= here - mark.size ? lookAt(data, mark, &seen)
+    there.push_back(mark.start <= here - mark.size ? lookAt(data, mark, mark.all == 0, &isAnything)
                                                    : ClipMark{mark.start, mark.size, 0, 0});
     isAnySame |= mark.all != 0 && there.back().all == mark.all;
   }
   // Where a film was cut off and saved again there can be nothing but zeros, which tell nothing.
-  if (!seen.anything && !isAnySame) {
+  if (!isAnything && !isAnySame) {
     for (ClipMark& mark : there) mark.beginning = mark.all = 0;
   }
-  if (vary) *vary = seen.varies;
   return there;
+}
+
+// Where in a place there is something to know a clip by: silence, and pictures of one colour, lie alike in many places.
+std::optional<ClipMark> findVaried(ComponentInstance data, const ClipMark& place, std::int64_t here) {
+  constexpr std::uint32_t leastSize = 16;
+  char room[largestMark];
+  const std::uint32_t size = std::min<std::uint32_t>(place.size, largestMark);
+  if (place.start > here - size || readData(data, place.start, room, size) != noErr) return std::nullopt;
+  const auto same = static_cast<std::uint32_t>(startOfVaried({room, size}));
+  const ClipMark varied = lookAt(data, {place.start + same, size - same, 0, 0});
+  return varied.all != 0 && varied.size >= leastSize ? std::optional(varied) : std::nullopt;
 }
 
 Likeness compare(const ClipMark& mark, const ClipMark& there) {
@@ -154,6 +157,7 @@ void ClipMarks::insert(std::size_t index, std::int64_t start, std::int64_t end) 
   }
   const auto size = static_cast<std::uint32_t>(std::min(end - start, largestMark));
   marks_.insert(marks_.begin() + static_cast<std::ptrdiff_t>(index), {start, size, 0, 0});
+  isSearched_ = false;
   change_.reset();
 }
 
@@ -164,9 +168,7 @@ bool ClipMarks::isWhole(ComponentInstance data) {
   change_ = now->change;
   if (getFinalDataSize(data, &size_) != noErr) size_ = allOfIt;
   isCutShort_ = size_ < end_;
-  bool vary = false;
-  there_ = lookAt(data, marks_, now->here, &vary);
-  areAllAlike_ = !vary;
+  there_ = lookAt(data, marks_, now->here);
   isOther_ = compare(marks_, there_) == Likeness::other;
   for (std::size_t i = 0; !isOther_ && i < marks_.size(); ++i) {
     if (marks_[i].all == 0 && there_[i].all != 0) marks_[i] = there_[i];
@@ -212,43 +214,35 @@ void ClipMarks::markPart(ComponentInstance data, const ClipMarks& part) {
   set(std::vector(marks_));
 }
 
-bool ClipMarks::tellNothing(bool isClipWhole) const {
-  if (!areAllAlike_ || isOther_ || isCutShort_) return false;
-  const std::int64_t size = limitedDifference(end_, start());
-  if (!isClipWhole) return size / 2 >= lookedThrough_;
-  return size != lookedThrough_ ||
-         std::ranges::any_of(marks_, [](const ClipMark& mark) { return mark.all == 0; });
+bool ClipMarks::lieInSilence(ComponentInstance data) const {
+  const std::optional<Bytes> now = isSearched_ || marks_.empty() ? std::nullopt : bytesOf(data);
+  return now && std::ranges::none_of(marks_, [&](const ClipMark& mark) {
+           return findVaried(data, mark, now->here).has_value();
+         });
 }
-void ClipMarks::markWhatVaries(ComponentInstance data, std::vector<ClipMark> places, bool canBeSilent) {
-  constexpr std::uint32_t leastSize = 16;
+void ClipMarks::markSound(ComponentInstance data, const std::vector<ClipMark>& places, bool canBeSilent) {
   const std::optional<Bytes> now = bytesOf(data);
-  lookedThrough_ = limitedDifference(end_, start());
   if (!now) return;
-  const auto varies = [&](ClipMark& place) {
-    char room[largestMark];
-    const std::uint32_t size = place.size;
-    if (place.start > now->here - size || readData(data, place.start, room, size) != noErr) return false;
-    const auto same = static_cast<std::uint32_t>(startOfVaried({room, size}));
-    place = lookAt(data, {place.start + same, size - same, 0, 0});
-    return place.all != 0 && place.size >= leastSize;
+  std::vector<ClipMark> marks = marks_, varied;
+  const auto isVaried = [&](const ClipMark& place) {
+    const std::optional<ClipMark> found = findVaried(data, place, now->here);
+    if (found) varied.push_back(*found);
+    return found.has_value();
   };
-  const auto first = std::ranges::find_if(places, varies);
-  if (first == places.end() && !canBeSilent) return;
-  // Now the zeros are known to be the clip's: another mark may move into silence, and sound into this one.
-  std::vector<ClipMark> marks = marks_;
-  for (ClipMark& mark : marks) {
-    constexpr std::uint32_t wasSeen = 1;
-    const bool isHere = mark.start <= now->here - mark.size;  // nobody waits for a server
-    if (mark.all == 0 && isHere) mark = lookAt(data, {mark.start, mark.size, wasSeen, wasSeen});
+  std::size_t first = 0, end = places.size();
+  while (first < end && !isVaried(places[first])) ++first;
+  while (end > first + 1 && !isVaried(places[end - 1])) --end;
+  if (!varied.empty() || canBeSilent) {
+    // Now the zeros are known to be the clip's: another mark may move into silence, and sound into this one.
+    for (ClipMark& mark : marks) {
+      const bool isHere = mark.start <= now->here - mark.size;  // nobody waits for a server
+      if (mark.all == 0 && isHere) mark = lookAt(data, mark, false);
+    }
+    while (!varied.empty() && marks.size() > mostWithPart) marks.erase(marks.begin() + 1);
+    marks.insert(marks.end(), varied.begin(), varied.end());
+    set(marks);
   }
-  if (first != places.end()) {
-    while (marks.size() > mostWithPart) marks.erase(marks.begin() + 1);
-    marks.push_back(*first);
-    const auto last = std::find_if(places.rbegin(), std::make_reverse_iterator(first + 1), varies);
-    if (last.base() != first + 1) marks.push_back(*last);
-  }
-  set(marks);
-  lookedThrough_ = limitedDifference(end_, start());
+  isSearched_ = now->here >= end_;
 }
 
 void ClipMarks::set(std::span<const ClipMark> marks) {
@@ -256,7 +250,7 @@ void ClipMarks::set(std::span<const ClipMark> marks) {
   marks_.assign(marks.begin(), marks.end());
   std::ranges::sort(marks_, {},
                     [](const ClipMark& mark) -> std::int64_t { return mark.start; });  // a file may lie
-  lookedThrough_ = 0;
+  isSearched_ = false;
   lookAgain();
 }
 
@@ -293,8 +287,8 @@ std::vector<std::int64_t> distancesOf(ComponentInstance data, const ClipMark& ma
 
 }  // namespace
 
-bool ClipMarks::areFurtherOn(ComponentInstance data, std::int64_t distance, const ClipMarks* part) const {
-  constexpr std::uint32_t leastSize = 16;  // less can be there by chance
+bool ClipMarks::areFurtherOn(ComponentInstance data, std::int64_t distance, const ClipMarks* part,
+                             std::uint32_t leastSize) const {
   std::int64_t size = 0;
   if (getFinalDataSize(data, &size) != noErr) return false;
   std::vector<ClipMark> there;

@@ -30,14 +30,15 @@ class ClipMarks {
   void set(std::span<const ClipMark> marks);
   // Lets a part be known also when the others are no longer the same. Of a clip that has changed nobody can tell the bytes.
   void markPart(ComponentInstance data, const ClipMarks& part);
-  // Silence, and pictures of one colour, lie alike in many places: whether there is nothing else at the marks, although not
-  // all of the clip was looked through. While samples come in, that is done only now and then.
-  bool tellNothing(bool isClipWhole) const;
-  // Marks those of these places, from the first to the last, where there is something to know the clip by. A clip can also be
+  // Silence, and pictures of one colour, lie alike in many places. Whether there is nothing else at the marks, as far as
+  // nobody has looked elsewhere in the clip.
+  bool lieInSilence(ComponentInstance data) const;
+  // Then marks those of these places, the first and the last, where there is something to know the clip by. Sound can also be
   // silent all through, and is known by that.
-  void markWhatVaries(ComponentInstance data, std::vector<ClipMark> places, bool canBeSilent);
-  // Whether the clip lies so much further on in this data, or at least what is played of it.
-  bool areFurtherOn(ComponentInstance data, std::int64_t distance, const ClipMarks* part) const;
+  void markSound(ComponentInstance data, const std::vector<ClipMark>& places, bool canBeSilent);
+  // Whether the clip lies so much further on in this data, or at least what is played of it, as far as so many bytes tell.
+  bool areFurtherOn(ComponentInstance data, std::int64_t distance, const ClipMarks* part,
+                    std::uint32_t leastSize) const;
   // How much further on that could begin, as far as its bytes tell.
   std::vector<std::int64_t> distancesIn(ComponentInstance data, std::int64_t least, std::int64_t most,
                                         const ClipMarks* part) const;
@@ -59,6 +60,5 @@ class ClipMarks {
   std::int64_t end_ = 0;
   std::optional<std::uint64_t> change_;  // for which the answer is
   bool isOther_ = false, isCutShort_ = false;
-  bool areAllAlike_ = false;
-  std::int64_t lookedThrough_ = 0;  // so much of the clip, for what varies
+  bool isSearched_ = false;  // for what is not silent
 };

@@ -290,23 +290,37 @@ const ClipMarks* MediaData::playedPart(std::int16_t index) {
   findPlayedParts();
   return foundPart(index);
 }
+
+// Some hundred at most, from the first row to the last one.
+static std::vector<ClipMark> placesAcross(const std::vector<SampleRow>& rows) {
+  constexpr std::int64_t mostPlaces = 512, largestPlace = 1024;
+  std::int64_t size = 0, passed = 0, next = 0;
+  for (const SampleRow& row : rows) size += row.size;
+  const std::int64_t step = std::max(largestPlace, size / mostPlaces);
+  std::vector<ClipMark> places;
+  for (const SampleRow& row : rows) {
+    for (; next < passed + row.size; next += step) {
+      const std::int64_t at = next - passed;
+      places.push_back(
+          {row.start + at, static_cast<std::uint32_t>(std::min(largestPlace, row.size - at)), 0, 0});
+    }
+    passed += row.size;
+  }
+  return places;
+}
 void MediaData::markPlayed(const std::vector<std::int16_t>& indexes) {
   findPlayedParts();
+  MediaHandler* const handler = media_.empty() ? nullptr : handlerBehind(media_.front());
   for (const std::int16_t index : indexes) {
     Place* const found = place(index);
     if (!found || !ComponentInstance{found->handler} || isMissing(index) || hasChanged(index)) continue;
     if (const ClipMarks* const played = foundPart(index)) found->marks.markPart(found->handler, *played);
-    if (!hasChanged(index)) markSound(index, true);
+    if (handler && !hasChanged(index) && found->marks.lieInSilence(found->handler)) {
+      found->marks.markSound(found->handler,
+                             placesAcross(handler->samples().rowsIn(std::max<std::int16_t>(index, 1))),
+                             handler->samples().holdSound());
+    }
   }
-}
-void MediaData::markSound(std::int16_t index, bool isClipWhole) {
-  Place* const found = place(index);
-  MediaHandler* const handler = media_.empty() ? nullptr : handlerBehind(media_.front());
-  if (!handler || !found || !ComponentInstance{found->handler} || !found->marks.tellNothing(isClipWhole))
-    return;
-  found->marks.markWhatVaries(found->handler,
-                              handler->samples().placesAcross(std::max<std::int16_t>(index, 1)),
-                              isClipWhole && handler->samples().holdSound());
 }
 bool MediaData::getFile(std::int16_t index, OwnedHandle* dataRef, OSType* type) const {
   if (get(index, dataRef->out(), type, nullptr) != noErr || !isFile(*dataRef, *type)) return false;
@@ -385,8 +399,8 @@ std::int64_t MediaData::distanceInFile(std::int16_t index, const MovedClip& clip
   const auto [start, end] =
       played ? std::pair(played->start(), played->end()) : std::pair(std::int64_t{0}, INT64_MAX);
   return distanceOf(
-      {rowsBehind(handler->samples(), std::max<std::int16_t>(index, 1), start, end), found->marks, played},
-      file, clip.tracks, clip.distance);
+      {handler->samples().rowsIn(std::max<std::int16_t>(index, 1), start, end), found->marks, played}, file,
+      clip.tracks, clip.distance);
 }
 void MediaData::moveMarks(std::int16_t index, std::int64_t distance) {
   if (Place* const found = place(index)) found->marks.move(distance);

@@ -93,10 +93,9 @@ class MediaData {
   // Where samples may be read. Of a clip of which only a part is still the same, all but what is played can be another one's.
   std::pair<std::int64_t, std::int64_t> stretchOfFilm(std::int16_t index);
   // Before the marks are stored: the clip is known by what is played of it also when its other parts are made anew.
-  // All at once, since the film's edits are gone through for it.
+  // All at once, since the film's edits are gone through for it. Where the marks lie in silence, looks for others: otherwise
+  // nobody could tell when the clip lies elsewhere in its file.
   void markPlayed(const std::vector<std::int16_t>& indexes);
-  // Where the marks lie in silence, looks for others. Otherwise nobody could tell when the clip lies elsewhere in its file.
-  void markSound(std::int16_t index, bool isClipWhole);
 
   // Files that are there stay the media's, also when they are renamed before anything is read, and so does memory that
   // goes with its last reader.

@@ -1,30 +1,8 @@
 #include "moved_clips.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "handler.h"
-#include "host/limited.h"
-
-std::vector<SampleRow> rowsBehind(const Samples& samples, std::int16_t dataRef, std::int64_t start,
-                                  std::int64_t end) {
-  std::vector<SampleRow> rows;
-  std::int32_t description = 0;
-  bool isThere = false;
-  for (const KMSampleTableEntry& run : samples.entries()) {
-    if (std::exchange(description, run.descriptionID) != run.descriptionID)
-      isThere = samples.dataRefOf(run.descriptionID) == dataRef;
-    if (!isThere) continue;
-    const std::int64_t offset = run.dataOffset;  // which lies anywhere, since runs are packed
-    const std::int64_t first = std::max(offset, start);
-    const std::int64_t size = std::min(limitedSum(offset, run.dataSize), end) - first;
-    if (size <= 0) continue;
-    const std::int64_t samples =
-        isEven(run) && evenSize(run) > 0 ? size / evenSize(run) : run.numberOfSamples;
-    rows.push_back({first, size, samples});
-  }
-  return rows;
-}
 
 namespace {
 
@@ -33,7 +11,7 @@ class TrackSamples {
  public:
   explicit TrackSamples(const DataUser& track) {
     if (MediaHandler* const handler = handlerBehind(track.media))
-      rows_ = rowsBehind(handler->samples(), track.dataRefIndex);
+      rows_ = handler->samples().rowsIn(track.dataRefIndex);
     stretches_ = rows_;
     std::ranges::sort(stretches_, {}, &SampleRow::start);
     std::size_t last = 0;
@@ -76,12 +54,13 @@ class TrackSamples {
 std::int64_t distanceIn(const TrackSamples& track, const SoughtClip& clip, ComponentInstance file,
                         std::int64_t known) {
   constexpr std::size_t mostPlaces = 1000;
-  constexpr std::int64_t farthest = 8 << 20;  // the index of a film of several hours has less
+  constexpr std::int64_t farthest = 8 << 20;            // the index of a film of several hours has less
+  const std::uint32_t leastSize = known != 0 ? 0 : 16;  // less can be there by chance
   const auto isThere = [&](std::int64_t distance) {
-    return distance != 0 && clip.marks.areFurtherOn(file, distance, clip.played) &&
+    return distance != 0 && clip.marks.areFurtherOn(file, distance, clip.played, leastSize) &&
            track.haveAll(clip.rows, distance);
   };
-  if (isThere(known)) return known;
+  if (known != 0) return isThere(known) ? known : 0;
   // Packed samples have sizes of their own, so the largest one shows where the clip is.
   const SampleRow* largest = nullptr;
   for (const SampleRow& row : clip.rows) {

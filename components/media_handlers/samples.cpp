@@ -50,59 +50,51 @@ std::int16_t Samples::dataRefOf(std::int32_t description) const {
   return std::max<std::int16_t>((*copy)->dataRefIndex, 1);
 }
 
+template <typename See>
+void Samples::forEachRun(See see) const {
+  std::optional<std::int32_t> description;  // a damaged film can have any number
+  std::int16_t dataRef = 0;
+  for (const KMSampleTableEntry& run : entries()) {
+    const std::int32_t own = run.descriptionID;
+    if (std::exchange(description, own) != own) dataRef = dataRefOf(own);
+    see(run, dataRef);
+  }
+}
+
 KMSampleTableEntry Samples::lastRunIn(std::int16_t dataRef) {
   if (lastRuns_.empty()) {
     std::vector<KMSampleTableEntry> found(1);
-    std::int32_t description = 0;
-    std::size_t place = 0;
-    for (const KMSampleTableEntry& run : entries()) {
-      if (std::exchange(description, run.descriptionID) != run.descriptionID)
-        place = static_cast<std::size_t>(dataRefOf(run.descriptionID));
+    forEachRun([&](const KMSampleTableEntry& run, std::int16_t index) {
+      const auto place = static_cast<std::size_t>(index);
       if (place >= found.size()) found.resize(place + 1);
       KMSampleTableEntry& last = found[place];
       if (run.dataOffset + run.dataSize > last.dataOffset + last.dataSize) last = run;
-    }
+    });
     lastRuns_ = std::move(found);
   }
   const auto place = static_cast<std::size_t>(dataRef);
   return place < lastRuns_.size() ? lastRuns_[place] : KMSampleTableEntry{};
 }
 
-std::vector<ClipMark> Samples::placesAcross(std::int16_t dataRef) const {
-  constexpr std::int64_t mostPlaces = 512, largestPlace = 1024;
-  const auto forEachRun = [&](auto see) {
-    std::int32_t description = 0;
-    bool isThere = false;
-    for (const KMSampleTableEntry& run : entries()) {
-      if (std::exchange(description, run.descriptionID) != run.descriptionID)
-        isThere = dataRefOf(run.descriptionID) == dataRef;
-      if (isThere) see(run.dataOffset, std::int64_t{run.dataSize});
-    }
-  };
-  std::int64_t size = 0, passed = 0, next = 0;
-  forEachRun([&](std::int64_t, std::int64_t runSize) { size += runSize; });
-  const std::int64_t step = std::max(largestPlace, size / mostPlaces);
-  std::vector<ClipMark> places;
-  forEachRun([&](std::int64_t start, std::int64_t runSize) {
-    for (; next < passed + runSize; next += step) {
-      const std::int64_t at = next - passed;
-      places.push_back({start + at, static_cast<std::uint32_t>(std::min(largestPlace, runSize - at)), 0, 0});
-    }
-    passed += runSize;
+std::vector<SampleRow> Samples::rowsIn(std::int16_t dataRef, std::int64_t start, std::int64_t end) const {
+  std::vector<SampleRow> rows;
+  forEachRun([&](const KMSampleTableEntry& run, std::int16_t index) {
+    const std::int64_t offset = run.dataOffset;  // which lies anywhere, since runs are packed
+    const std::int64_t first = std::max(offset, start);
+    const std::int64_t size = std::min(limitedSum(offset, run.dataSize), end) - first;
+    if (index != dataRef || size <= 0) return;
+    const bool haveOneSize = isEven(run) && evenSize(run) > 0;
+    rows.push_back({first, size, haveOneSize ? size / evenSize(run) : run.numberOfSamples});
   });
-  return places;
+  return rows;
 }
 
 OSErr Samples::moveData(std::int16_t dataRef, std::int64_t distance) {
   if (!storedTables_.empty()) return badMovieAtom;  // which would tell the old places
   std::vector<std::int64_t> offsets;
-  std::int32_t description = -1;
-  std::int64_t change = 0;
-  for (const KMSampleTableEntry& run : entries()) {
-    if (std::exchange(description, run.descriptionID) != run.descriptionID)
-      change = dataRefOf(run.descriptionID) == dataRef ? distance : 0;
-    offsets.push_back(limitedSum(run.dataOffset, change));
-  }
+  forEachRun([&](const KMSampleTableEntry& run, std::int16_t index) {
+    offsets.push_back(limitedSum(run.dataOffset, index == dataRef ? distance : 0));
+  });
   const auto count = static_cast<std::uint32_t>(offsets.size());
   chunks_.clear();
   lastRuns_.clear();
@@ -113,13 +105,9 @@ OSErr Samples::moveData(std::int16_t dataRef, std::int64_t distance) {
 const std::vector<Clip>& Samples::clips() {
   if (!clips_.empty()) return clips_;
   std::vector<Clip> found;
-  std::int32_t description = -1;  // 0 is one that the film does not have
-  for (const KMSampleTableEntry& run : entries()) {
-    // The first one can have any number in a damaged film, also none.
-    if (std::exchange(description, run.descriptionID) == run.descriptionID && !found.empty()) continue;
-    const std::int16_t dataRef = dataRefOf(run.descriptionID);
+  forEachRun([&](const KMSampleTableEntry& run, std::int16_t dataRef) {
     if (found.empty() || found.back().dataRef != dataRef) found.push_back({run.firstSampleNum, dataRef});
-  }
+  });
   return clips_ = std::move(found);
 }
 

@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "host/audio_formats.h"
-#include "kinemo/own_plug_ins/clip_marks.h"
 #include "kinemo/own_plug_ins/entry_range.h"
 #include "kinemo/sample_table.h"
 #include "movie/sample_table/display_search.h"
@@ -25,6 +24,13 @@ struct Chunk {
 struct Clip {
   std::int64_t firstSample;
   std::int16_t dataRef;
+};
+
+// Samples of one size that lie side by side.
+struct SampleRow {
+  std::int64_t start, size, count;
+
+  std::int64_t end() const { return start + size; }
 };
 
 // The run that holds a sample.
@@ -160,8 +166,9 @@ class Samples {
     const KMSampleTableEntry last = lastRunIn(dataRef);
     return last.dataOffset + last.dataSize;
   }
-  // Some hundred places in them at most, from their beginning to their end.
-  std::vector<ClipMark> placesAcross(std::int16_t dataRef) const;
+  // Those that lie behind a data reference in a stretch.
+  std::vector<SampleRow> rowsIn(std::int16_t dataRef, std::int64_t start = 0,
+                                std::int64_t end = INT64_MAX) const;
   // All of them lie so much further on behind this data reference.
   [[nodiscard]] OSErr moveData(std::int16_t dataRef, std::int64_t distance);
   const std::vector<Clip>& clips();
@@ -184,6 +191,9 @@ class Samples {
     std::int64_t groupDecodeStart, groupDisplayStart;  // of the samples since the last sync sample
     bool displayOffsets;
   };
+  // Shows each run with its data reference.
+  template <typename See>
+  void forEachRun(See see) const;
   std::optional<AudioStreamBasicDescription> soundFormat(std::int32_t description) const;
   int packetsNeededBefore(std::int32_t description) const;
   std::int64_t searchTime(std::int64_t displayTime) const;

@@ -100,10 +100,11 @@ bool isOtherFile(AliasSearchContext* context, const FSRef& file) {
   FSSpec spec;
   if (!context->media || FSGetCatalogInfo(&file, 0, nullptr, nullptr, &spec, nullptr) != noErr) return false;
   const Likeness bytes = compareBytes(*context, spec);
-  if (bytes == Likeness::other) return !followClip(context->media, context->dataRefIndex, spec);
-  if (bytes == Likeness::same) return false;
   const bool isAsItWas = IsFileOfAlias(context->alias, &file) && HasDataOfAlias(context->alias, &file);
-  return !isAsItWas && compareWithFormer(dataOf(context, spec), spec) == Likeness::other;
+  if (bytes == Likeness::same || (bytes == Likeness::unknown && isAsItWas)) return false;
+  // Where the clip lay there can be silence by now, which tells nothing.
+  if (followClip(context->media, context->dataRefIndex, spec)) return false;
+  return bytes == Likeness::other || compareWithFormer(dataOf(context, spec), spec) == Likeness::other;
 }
 
 bool isSameFile(AliasSearchContext* context, const FSSpec& spec, const FSRef& file) {

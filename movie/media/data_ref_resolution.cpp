@@ -72,7 +72,7 @@ class Search {
   }
 
   DataRefsFound run() {
-    const FormerDataOfAll samples;  // of files that may have to be told from others
+    const FormerDataOfAll data(movie_);  // in files that may have to be told from others
     std::vector<Reference> all = references();
     // A clip can have lost its pictures, and still be heard in another track.
     std::set<Name> played;
@@ -268,8 +268,8 @@ class Search {
     if (place == last) {
       place = std::find_if(first, last, [&](const auto& known) {
         return known.second.error == noErr &&
-               (!reference.isAlias() || likenessOfFile(reference.handler(), reference.index,
-                                                       known.second.dataRef) != Likeness::other);
+               (!reference.isAlias() ||
+                likenessOfFile(reference.handler(), reference.index, known.second.dataRef) == Likeness::same);
       });
     }
     return place == last ? nullptr : &place->second;

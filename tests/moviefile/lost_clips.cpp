@@ -330,6 +330,30 @@ TEST_F(LostClips, AreKnownByTheLittleThatIsHeardWhereMostIsSilence) {
   }
 }
 
+// What is silent there can seem to lie where it was, or anywhere; and pictures seem to be gone where there is silence now.
+TEST_F(LostClips, AreReadWithTheirSilentSoundWhereAnotherProgramHasMovedBoth) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const std::string clip = "disk/card/clip.mov", path = (folder_ / clip).string(),
+                    titled = (folder_ / "home/titled.mov").string();
+  const std::pair<std::string, std::string> clips[] = {{"r=8000:cl=mono", "-map 0 -map 1"},
+                                                       {"r=8000:cl=mono", "-map 1 -map 0"},
+                                                       {"r=44100:cl=stereo", "-map 0 -map 1"},
+                                                       {"r=44100:cl=stereo", "-map 1 -map 1 -map 0"}};
+  for (const auto& [sound, tracks] : clips) {
+    ASSERT_TRUE(ffmpeg("-f lavfi -i testsrc=size=64x48:rate=10 -f lavfi -i anullsrc=" + sound + ' ' + tracks +
+                       " -t 2 -c:v mjpeg -video_track_timescale 100 -c:a pcm_s16be " + path));
+    makeProject({clip});
+    const std::string before = samplesIn(plays());
+    for (const std::size_t title : {5, 9000, 3000, 200}) {
+      ASSERT_TRUE(ffmpeg("-i " + path + " -map 0 -c copy -movflags faststart -metadata title=" +
+                         std::string(title, 't') + ' ' + titled));
+      fs::rename(titled, path);
+      EXPECT_TRUE(samplesIn(plays()) == before) << sound << ' ' << tracks << ", a title of " << title;
+      saveAgain("home/project/film.mov");
+    }
+  }
+}
+
 TEST_F(LostClips, AreReadWhereTheyLieNowAlsoWhenWhatWasCutOffHasChanged) {
   const std::string clip = "disk/card/clip.mov";
   const std::string title = letters(1), film = letters(2, 9000), credits = letters(3, 5000);

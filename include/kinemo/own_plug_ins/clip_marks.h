@@ -66,5 +66,5 @@ inline constexpr OSType mediaDataHasMoved = 'dmov';
 struct MovedClip {
   Handle alias;                      // of the file
   std::span<const DataUser> tracks;  // that have their samples in it
-  std::int64_t distance;             // Get: at first that of another track of the clip, if it is known
+  std::int64_t distance;  // Get: at first that of another track of the clip, the only one that counts then
 };
