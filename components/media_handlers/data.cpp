@@ -180,8 +180,8 @@ std::optional<FileIdentity> MediaData::newFile(std::int16_t index) {
   const auto isLarge = [](const ClipMark& mark) { return mark.size >= FileNaming::leastMark; };
   const bool isKnown = !isByFilm || newFile.number != 0 ||
                        (std::ranges::all_of(marks, isSeen) && std::ranges::any_of(marks, isLarge));
-  if (std::ranges::any_of(found->marks.all(), isSeen))
-    return isKnown ? std::nullopt : std::optional(FileIdentity{});
+  if (!isKnown && std::ranges::any_of(found->marks.all(), isSeen)) return FileIdentity{};
+  if (std::ranges::any_of(found->marks.all(), FileNaming::isTelling)) return std::nullopt;
   if (isByFilm) return newFile.number != 0 ? std::optional(newFile) : std::nullopt;
   OwnedHandle dataRef;
   OSType type = 0;

@@ -20,6 +20,7 @@
 #include "kinemo/media_data.h"
 #include "kinemo/own_plug_ins/named_files.h"
 #include "movie/records.h"
+#include "moviefile/files/replaced_files.h"
 #include "moviefile/open/other_formats.h"
 
 namespace {
@@ -91,12 +92,16 @@ void noteWhoNamed(Media media, std::int16_t index) {
   MediaGetPrivateInfo(handler, mediaFileNaming, index, &naming);
   if (!naming.isByFilm || MediaGetDataRefBlob(handler, index, dataRef.out(), &type, nullptr) != noErr) return;
   withoutExceptions([&] {
-    std::string place = placeOf(dataRef, type);
+    namedFiles().add(placeOf(dataRef, type), naming);
+    // What is read may lie elsewhere: an alias can lead there from the film alone.
     ComponentInstance data = nullptr;
-    const bool isKnown =
-        MediaGetDataHandler(handler, index, &data) == noErr && checkIsForMedia(media, index, data) == noErr;
-    if (isKnown) naming.newFile = fileAt(place);
-    namedFiles().add(std::move(place), naming);
+    FSRef file;
+    char path[4096];
+    if (MediaGetDataHandler(handler, index, &data) != noErr || !findOpenFileOf(data, &file) ||
+        FSRefMakePath(&file, path, sizeof path) != noErr)
+      return;
+    if (checkIsForMedia(media, index, data) == noErr) naming.newFile = identityOf(file);
+    namedFiles().add(path, naming);
   });
 }
 

@@ -7,6 +7,7 @@
 #include "movie/records.h"
 #include "moviefile/files/each_data_ref.h"
 #include "moviefile/files/open_files.h"
+#include "moviefile/held_files.h"
 
 bool isReplaced(ComponentInstance dataHandler) {
   OwnedHandle dataRef;
@@ -28,6 +29,13 @@ bool findFileOf(ComponentInstance dataHandler, FSRef* file) {
   bool isFile = false;
   dropError("then it is none", findFileOf(dataHandler, file, &isFile));
   return isFile;
+}
+
+bool findOpenFileOf(ComponentInstance dataHandler, FSRef* file) {
+  const std::int32_t fork = dataSourceOf(dataHandler);
+  const bool isFile = fork > 0 && fork <= INT16_MAX;
+  return (isFile && GetOpenFileInfo(static_cast<std::int16_t>(fork), nullptr, file, nullptr) == noErr) ||
+         findFileOf(dataHandler, file);
 }
 
 bool playsFromFormerFile(Movie movie, const FSRef& file) {

@@ -12,6 +12,8 @@ bool isReplaced(ComponentInstance dataHandler);
 bool findFileOf(ComponentInstance dataHandler, FSRef* file);
 // memFullErr when that cannot be told.
 [[nodiscard]] OSErr findFileOf(ComponentInstance dataHandler, FSRef* file, bool* isFile);
+// The one that it reads or writes. Nobody can tell from a reference alone where it leads, which can be by a way from the film.
+bool findOpenFileOf(ComponentInstance dataHandler, FSRef* file);
 
 // Whether the movie plays from one that had the name of this file before.
 bool playsFromFormerFile(Movie movie, const FSRef& file);

@@ -1,6 +1,7 @@
 #include "moviefile/open/other_formats.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <string>
 
 #include "foundation/data_handlers.h"
@@ -48,10 +49,12 @@ static bool isNewDataFile(const FileIdentity& known, const FSRef& file) {
   return there.seconds != 0 || there.number == known.number;
 }
 
-// Whoever has not read the file can tell at most what the heads of its atoms are, and guess a few bytes.
+// Whoever has not read the file can tell at most what the heads of its atoms are and how the library begins all of its own
+// files, and guess a few bytes, or silence, but not where that ends.
 static bool haveAll(MovieStorage& storage, const FileLayout& layout, const std::vector<ClipMark>& marks) {
-  constexpr std::uint32_t largestSize = 1024;
-  bool isAnyLarge = false, areAllStored = true, areToTheEnd = false;
+  constexpr std::uint32_t largestSize = FileNaming::largestMark;
+  constexpr std::int64_t endOfPlaceHolder = offsetof(MovieFileStart, mediaData);
+  bool isAnyLarge = false, isAnyTelling = false, areAllStored = true, areToTheEnd = false;
   for (const ClipMark& mark : marks) {
     const std::int64_t start = mark.start;
     const std::uint32_t size = mark.size;
@@ -64,18 +67,20 @@ static bool haveAll(MovieStorage& storage, const FileLayout& layout, const std::
     if (!isInData || size > largestSize || storage.read(start, bytes.data(), Size{size}) != noErr ||
         (mark.all != 0 ? checksumOf(bytes) != mark.all : bytes != silence))
       return false;
-    isAnyLarge |= size >= FileNaming::leastMark;
+    const bool isOwn = start + size > endOfPlaceHolder;
+    isAnyLarge |= isOwn && size >= FileNaming::leastMark;
+    isAnyTelling |= isOwn && FileNaming::isTelling(mark);
     areAllStored &= mark.all != 0;
-    areToTheEnd |= start + largestSize >= layout.fileEnd;
+    areToTheEnd |= start + size == layout.fileEnd;
   }
-  return isAnyLarge && (areAllStored || areToTheEnd);
+  return (isAnyTelling && areAllStored) || (isAnyLarge && areToTheEnd);
 }
 
 OSErr checkIsForMedia(Media media, std::int16_t dataRefIndex, ComponentInstance dataHandler) {
   FileNaming naming;
   MediaGetPrivateInfo((*media)->handler, mediaFileNaming, dataRefIndex, &naming);
   FSRef file;
-  if (!naming.isByFilm || !findFileOf(dataHandler, &file) || isKnownFile((*(*media)->track)->movie, file))
+  if (!naming.isByFilm || !findOpenFileOf(dataHandler, &file) || isKnownFile((*(*media)->track)->movie, file))
     return noErr;
   HandlerStorage storage(dataHandler);
   FileLayout layout;

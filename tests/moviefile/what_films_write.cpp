@@ -88,6 +88,8 @@ void claimClip(const fs::path& path, const ClipMark& mark) {
     film.replace(size + 2, 2, bigEndian(static_cast<std::uint16_t>((before << 8 | last) + claim.size())));
   }
   film.insert(end + 8, claim);
+  // Nor does it tell that the library did not know that file either.
+  if (const std::size_t unknown = film.rfind("dnew"); unknown != film.npos) film.replace(unknown, 4, "free");
   write(path, film);
 }
 
@@ -268,6 +270,8 @@ TEST_F(WhatFilmsWrite, IsInNoFileThatOnlyTheFilmNames) {
 // Nor when somebody has saved it, and so what lies there now.
 TEST_F(WhatFilmsWrite, IsInNoDataFileOfWhichAFilmOnlyGuessesOrPlaysAFewBytes) {
   const std::string data = atom('mdat', "samples of another project"),
+                    own = atom('mdat', "ftypftypftypftypftypftyp") + data,
+                    recording = atom('mdat', std::string(999, '\0') + std::string(999, 'x')),
                     part = atom('styp', "msdh") + atom('moof', "") + data;
   const auto markOf = [](std::int64_t start, const std::string& bytes) {
     return ClipMark{start, static_cast<std::uint32_t>(bytes.size()), checksumOf(bytes), checksumOf(bytes)};
@@ -282,6 +286,8 @@ TEST_F(WhatFilmsWrite, IsInNoDataFileOfWhichAFilmOnlyGuessesOrPlaysAFewBytes) {
       {"the head", data, markOf(4, "mdat")},
       {"one byte", data, markOf(8, "s")},
       {"nothing", data, markOf(8, "")},
+      {"how the library begins its files", own, markOf(8, "ftypftyp")},
+      {"silence before the first sound", recording, markOf(8, std::string(8, '\0'))},
       {"a place before the file", data, markOf(-4, "mdat")},
       {"a place behind it", data, markOf(1000, "samples")},
       {"a part of a film", part, markOf(4, "stypmsdh")},
@@ -304,6 +310,34 @@ TEST_F(WhatFilmsWrite, IsInNoDataFileOfWhichAFilmOnlyGuessesOrPlaysAFewBytes) {
       DisposeMovie(movie);
     }
     EXPECT_EQ(contentsOf(home / "data"), contents);
+  }
+}
+
+// A stranger's alias leads there from his film alone, or the film says that another clip has come there: whoever asks for its
+// place gets that all the same.
+TEST_F(WhatFilmsWrite, IsInNoDataFileThatProgramsFindByTheFilm) {
+  const std::string contents = atom('mdat', "samples of another project");
+  const fs::path away = home / "away";
+  for (const bool isAway : {true, false}) {
+    for (const auto& [how, take, isCopied] : ways) {
+      SCOPED_TRACE(testing::Message() << how << (isAway ? ", from the film" : ", another clip"));
+      const fs::path place = isAway ? away : home;
+      fs::create_directory(away);
+      write(place / "data", contents);
+      makeFilm(place / "film.mov", aliasOf(place / "data"), 8);
+      if (isAway) fs::rename(away / "film.mov", home / "film.mov");
+      if (!isAway) claimClip(home / "film.mov", ClipMark{8, 8, 12345, 12345});
+      fs::remove_all(away);
+      write(home / "data", contents);
+      const Movie film = open(url("file://" + (home / "film.mov").string()));
+      ASSERT_TRUE(film);
+      ComponentInstance storage = nullptr;
+      const Movie own = create(aliasOf(home / "own.mov"), &storage);
+      EXPECT_NE(addToLastTrack(take(film, own)), noErr);
+      save(own, storage);
+      DisposeMovie(film);
+      ASSERT_EQ(contentsOf(home / "data"), contents);
+    }
   }
 }
 

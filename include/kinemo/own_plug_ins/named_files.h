@@ -6,6 +6,7 @@
 // of a FileNaming. Whoever copies the data reference hands this on too.
 #pragma once
 
+#include <string>
 #include <vector>
 
 #include "host/file_identity.h"
@@ -19,6 +20,10 @@ struct FileNaming {
   FileIdentity newFile = {};
   std::vector<ClipMark> marks = {};  // as the film had them; only stored ones have checksums
 
-  // One of them at least has so many bytes: fewer can be guessed.
-  static constexpr std::uint32_t leastMark = 4;
+  // Whether a mark can tell the file from others. A few bytes can be guessed, and silence.
+  static bool isTelling(const ClipMark& mark) {
+    return mark.all != 0 && mark.size >= leastMark && mark.size <= largestMark &&
+           mark.all != checksumOf(std::string(mark.size, '\0'));
+  }
+  static constexpr std::uint32_t leastMark = 4, largestMark = 1024;
 };
