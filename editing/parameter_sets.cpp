@@ -70,11 +70,36 @@ class EncoderSettings {
   bool isH264_ = false;
 };
 
+// MPEG-4's own pictures have theirs within descriptors, each behind its kind and a length of up to four bytes.
+std::string settingsOfMPEG4(ImageDescriptionHandle description) {
+  OwnedHandle found;
+  if ((*description)->codec != 'mp4v' ||
+      GetImageDescriptionExtension(description, found.out(), 'esds', 1) != noErr)
+    return "";
+  const std::string_view bytes = bytesIn(found);
+  constexpr char stream = 3, decoder = 4, settings = 5;
+  constexpr std::size_t version = 4, headOfStream = 3, headOfDecoder = 13;
+  std::size_t place = version;
+  for (const auto& [kind, head] :
+       {std::pair{stream, headOfStream}, {decoder, headOfDecoder}, {settings, 0U}}) {
+    if (place >= bytes.size() || bytes[place++] != kind) return "";
+    std::size_t size = 0;
+    for (bool goesOn = true; goesOn && place < bytes.size(); ++place) {
+      size = (size << 7 | (bytes[place] & 0x7F)) & 0xFFFFFFF;
+      goesOn = bytes[place] & 0x80;
+    }
+    if (size > bytes.size() - std::min(place, bytes.size())) return "";
+    if (kind == settings) return std::string(bytes.substr(place, size));
+    place += head;
+  }
+  return "";
+}
+
 }  // namespace
 
 std::string parameterSetsOf(ImageDescriptionHandle description) {
   const EncoderSettings settings(description);
-  return settings.areThere() ? settings.sets() : "";
+  return settings.areThere() ? settings.sets() : settingsOfMPEG4(description);
 }
 
 namespace {
@@ -101,8 +126,11 @@ std::string picturesOf(ImageDescriptionHandle description) {
 
 bool differInEncoderOnly(ImageDescriptionHandle one, ImageDescriptionHandle other) {
   const EncoderSettings first(one), second(other);
-  return first.areThere() && second.areThere() && first.areOfH264() == second.areOfH264() &&
-         first.lengthSize() == second.lengthSize() && picturesOf(one) == picturesOf(other);
+  if (first.areThere() != second.areThere()) return false;
+  const bool areOfOneKind =
+      first.areThere() ? first.areOfH264() == second.areOfH264() && first.lengthSize() == second.lengthSize()
+                       : (*one)->codec == (*other)->codec;
+  return areOfOneKind && picturesOf(one) == picturesOf(other);
 }
 
 // In place of the codec's maker, whom nobody asks for.
@@ -122,7 +150,8 @@ bool hasOneEncoder(Media media) {
       continue;
     const auto image = reinterpret_cast<ImageDescriptionHandle>(Handle{owned});
     const EncoderSettings settings(image);
-    const std::pair encoder(settings.areThere() ? settings.sets(true) : "", framesHaveSets(image));
+    const std::pair encoder(settings.areThere() ? settings.sets(true) : settingsOfMPEG4(image),
+                            framesHaveSets(image));
     if (index > 1 && encoder != first) return false;
     first = encoder;
   }

@@ -1,6 +1,6 @@
-// What decoders of H.264 and H.265 must know before a frame. Films have it beside their samples, once for each encoder.
-// Programs that decode past the end of a clip know only that of another clip then, and show noise: so where encoders
-// differ, it lies in front of every frame too.
+// What decoders of H.264, H.265 and MPEG-4's own pictures must know before a frame. Films have it beside their samples, once
+// for each encoder. Programs that decode past the end of a clip know only that of another clip then, and show noise: so where
+// encoders differ, it lies in front of every frame too.
 #pragma once
 
 #include <cstdint>

@@ -507,7 +507,7 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
   const std::string h265 = "libx265 -x265-params log-level=none:", h264 = "libx264 -x264-params ";
   constexpr int stillClip = 6;  // all but its first frame are equally large
   constexpr int largeClip = 7;
-  const std::array<std::string, 8> encoders = {
+  const std::array<std::string, 10> encoders = {
       h265 + "keyint=20 -tag:v hvc1 -preset ultrafast",
       h265 + "keyint=50:bframes=3 -tag:v hev1 -preset medium",
       h265 + "keyint=12:open-gop=1 -tag:v hvc1 -preset fast",
@@ -515,7 +515,9 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
       h264 + "keyint=20:open-gop=1:bframes=3:b-adapt=0",
       h264 + "keyint=15:open-gop=1:bframes=2:b-adapt=0:ref=4:direct=temporal",
       h264 + "keyint=50:bframes=0:cabac=0",
-      h265 + "keyint=30:bframes=8:b-adapt=0 -tag:v hvc1 -preset fast"};
+      h265 + "keyint=30:bframes=8:b-adapt=0 -tag:v hvc1 -preset fast",
+      "mpeg4 -q:v 2 -g 12",
+      "mpeg4 -q:v 2 -g 25 -data_partitioning 1"};
   const auto lightOf = [](int clip, int number) { return clip == stillClip ? 150 : 20 + 4 * number; };
   for (std::size_t i = 0; i < encoders.size(); ++i) {
     ASSERT_TRUE(ffmpeg("-f lavfi -i \"color=black:s=" + std::string(i == largeClip ? "128x128" : "64x64") +
@@ -539,7 +541,9 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
         {{2, 0, 12}, {2, 24, 20}},
         {{6, 0, 20}, {4, 5, 20}, {6, 20, 30}},
         // Others count frames to find where another size begins, and at a cut they read some twice.
-        {{2, 7, 19}, {7, 3, 28}, {0, 2, 33}, {7, 11, 23}, {2, 5, 11}, {7, 9, 20}}}) {
+        {{2, 7, 19}, {7, 3, 28}, {0, 2, 33}, {7, 11, 23}, {2, 5, 11}, {7, 9, 20}},
+        // Cameras of some years ago.
+        {{8, 7, 20}, {9, 15, 20}, {8, 3, 12}}}) {
     SCOPED_TRACE(pieces.size() * 1000 + static_cast<std::size_t>(pieces[0].first));
     const Movie film = NewMovie(newMovieActive);
     std::vector<int> expected;
