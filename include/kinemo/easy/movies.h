@@ -292,6 +292,7 @@ inline std::string whyNotInPlace(OSErr error, const std::string& path) {
 }
 
 // Saves what was changed about a film in its own file, also when that is an MP4. What is there of its data stays.
+// Other players may miss a few pictures where H.265 was cut: save writes a new film, which has them all.
 inline void saveInPlace(Movie movie, const std::string& path) {
   const File file(path);
   ComponentInstance storage = nullptr;
