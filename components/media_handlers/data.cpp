@@ -469,6 +469,10 @@ void MediaData::holdFiles() {
   for (const std::int16_t index : upTo(count())) holdFile(index);
 }
 
+bool MediaData::isOpen(std::int16_t index) const {
+  const Place* const found = place(index);
+  return found && ComponentInstance{found->handler};
+}
 OSErr MediaData::handler(std::int16_t index, ComponentInstance* instance) {
   *instance = nullptr;
   Place* found = place(index);

@@ -105,6 +105,7 @@ class MediaData {
   // The data handler, which is opened when it is first needed, if the movie may use the data. It stays the
   // media's.
   [[nodiscard]] OSErr handler(std::int16_t index, ComponentInstance* instance);
+  bool isOpen(std::int16_t index) const;
   // Lets the instance serve the data reference, and takes it over when that succeeds.
   [[nodiscard]] OSErr setHandler(std::int16_t index, ComponentInstance instance);
 

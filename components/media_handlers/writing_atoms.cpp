@@ -47,10 +47,12 @@ void putProperties(AtomBuilder& out, KMAtomContainer properties) {
   out.atom('code', [&] { out.putBytes(*data, static_cast<std::size_t>(QRMemGetHandleSize(data))); });
 }
 
-// Lets an alias find its file by the way from the movie's folder too, so that both can move together.
-void addWayFrom(const FSRef& movie, Handle alias) {
+// Lets an alias find its file by the way from the movie's folder too, so that both can move together. Once the file is open,
+// the way that the alias still has may begin in another folder: there, another clip can have its name.
+void addWayFrom(const FSRef& movie, Handle alias, bool isOpen) {
   FSRef file;
-  if (FSResolveAlias(&movie, alias, &file, nullptr) == noErr) FSUpdateAlias(&movie, &file, alias, nullptr);
+  if (FSResolveAlias(isOpen ? nullptr : &movie, alias, &file, nullptr) == noErr)
+    FSUpdateAlias(&movie, &file, alias, nullptr);
 }
 
 struct StoredReference {
@@ -136,7 +138,8 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
         if (error) return;
         // What lies in the place of a missing file is another one.
         const bool isFound = !(one.attributes & dataRefWasNotResolved);
-        if (isInFile && !one.isOwnFile && one.type == 'alis' && isFound) addWayFrom(file, one.dataRef);
+        if (isInFile && !one.isOwnFile && one.type == 'alis' && isFound)
+          addWayFrom(file, one.dataRef, data.isOpen(i));
         // Nobody else can write another clip into the film's own file, and it still be the film.
         if (!one.isOwnFile && one.type != 'hndl') clips.push_back(i);
         const std::optional<FileIdentity> newFile = one.isOwnFile ? std::nullopt : data.newFile(i);

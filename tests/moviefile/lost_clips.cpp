@@ -65,8 +65,8 @@ class LostClips : public testing::Test {
     saveNew(movie);
   }
   // And disposes of the movie.
-  void saveNew(Movie movie) const {
-    const OwnedHandle file(aliasOf("home/project/film.mov"));
+  void saveNew(Movie movie, const std::string& name = "home/project/film.mov") const {
+    const OwnedHandle file(aliasOf(name));
     ComponentInstance storage = nullptr;
     ASSERT_EQ(CreateMovieStorage(file, 'alis', 'test', 0, createMovieFileDeleteCurFile, &storage, nullptr),
               noErr);
@@ -803,6 +803,17 @@ TEST_F(LostClips, AreNotTakenForOthersOfTheirNameWhereTheyAreFound) {
   saveNew(project);
   copy("home/kept", "home/films/clip.mov");
   EXPECT_EQ(plays(), "0 a dog barks at the postman again some cat sleeps and sleeps on and on, for days");
+}
+
+// Cameras give the same names again on each card.
+TEST_F(LostClips, AreNotLookedForAmongThoseBesideWhichTheirProjectIsSaved) {
+  makeFilm("disk/card/clip.mov", dog);
+  makeFilm("home/project/clip.mov", cat);
+  saveNew(open("disk/card/clip.mov"), "disk/card/film.mov");
+  saveNew(open("disk/card/film.mov"));
+  EXPECT_EQ(plays(), "0 a dog barks at the postman again");
+  makeProject({"disk/card/film.mov"});
+  EXPECT_EQ(plays(), "0 a dog barks at the postman again");
 }
 
 // All of it was white, also what was still there.
