@@ -214,6 +214,11 @@ void ClipMarks::markPart(ComponentInstance data, const ClipMarks& part) {
   set(std::vector(marks_));
 }
 
+bool ClipMarks::areSeen() const {
+  const bool isAnyKnown = std::ranges::any_of(marks_, [](const ClipMark& mark) { return mark.all != 0; });
+  return !isAnyKnown || there_.size() != marks_.size() || compare(marks_, there_) == Likeness::same;
+}
+
 bool ClipMarks::lieInSilence(ComponentInstance data) const {
   const std::optional<Bytes> now = isSearched_ || marks_.empty() ? std::nullopt : bytesOf(data);
   return now && std::ranges::none_of(marks_, [&](const ClipMark& mark) {

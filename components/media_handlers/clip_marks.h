@@ -28,6 +28,9 @@ class ClipMarks {
 
   const std::vector<ClipMark>& all() const { return marks_; }
   void set(std::span<const ClipMark> marks);
+  // Whether the clip was there when it was looked at last, as far as anybody knew it before. Where it lay there can be
+  // silence, which tells nothing.
+  bool areSeen() const;
   // Lets a part be known also when the others are no longer the same. Of a clip that has changed nobody can tell the bytes.
   void markPart(ComponentInstance data, const ClipMarks& part);
   // Silence, and pictures of one colour, lie alike in many places. Whether there is nothing else at the marks, as far as

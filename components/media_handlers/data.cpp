@@ -313,7 +313,9 @@ void MediaData::markPlayed(const std::vector<std::int16_t>& indexes) {
   MediaHandler* const handler = media_.empty() ? nullptr : handlerBehind(media_.front());
   for (const std::int16_t index : indexes) {
     Place* const found = place(index);
-    if (!found || !ComponentInstance{found->handler} || isMissing(index) || hasChanged(index)) continue;
+    if (!found || !ComponentInstance{found->handler} || isMissing(index) || hasChanged(index) ||
+        !found->marks.areSeen())
+      continue;
     if (const ClipMarks* const played = foundPart(index)) found->marks.markPart(found->handler, *played);
     if (handler && !hasChanged(index) && found->marks.lieInSilence(found->handler)) {
       found->marks.markSound(found->handler,

@@ -445,6 +445,21 @@ TEST_F(LostClips, AreMissingWhenTheyWereRenderedAnewWhileTheirProjectWasOpen) {
   }
 }
 
+TEST_F(LostClips, AreKnownAgainWhenTheirProjectWasSavedWhileSilenceLayInTheirPlace) {
+  const std::string clip = "disk/card/clip.mov", text = letters(1, 12000);
+  makeFilm(clip, {text.c_str()});
+  makeProject({clip});
+  const std::string before = plays(), film = contentsOf(folder_ / clip);
+  EXPECT_EQ(samplesIn(before), " " + text);
+  Movie project = open("home/project/film.mov");
+  std::string other(film.size(), '\0');
+  other.replace(film.find(text) + 8500, 2000, letters(2, 2000));
+  std::ofstream(folder_ / clip, std::ios::binary) << other;
+  saveNew(project);
+  std::ofstream(folder_ / clip, std::ios::binary) << film;
+  EXPECT_EQ(plays(), before);
+}
+
 TEST_F(LostClips, AreMissingWhenOnlyTheirEndWasRenderedAnew) {
   const std::string clip = "disk/card/clip.mov";
   const std::string film(20'000, 'f'), credits(3000, 'c'), corrected(3000, 'd');
