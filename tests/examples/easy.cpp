@@ -13,6 +13,7 @@
 #include <iterator>
 
 #include "host/testing/memory.h"
+#include "tests/support/bytes.h"
 #include "tests/support/failing_disk.h"
 #include "tests/support/ffmpeg.h"
 #include "tests/support/host_folder.h"
@@ -560,7 +561,7 @@ TEST(Easy, WhoeverLacksAClipReadsWhichOne) {
     const easy::Film film(movie);
     for (const std::string& path : {std::string("here.mov"), clip}) {
       easy::NewFilm made(path, 1, 1);
-      made.addFrame('raw ', 1, 1, "ARGB", 1);
+      for (const char* each : {"ARGB", "last"}) made.addFrame('raw ', 1, 1, each, 1);
       made.save();
       const easy::Film part = easy::open(path);
       easy::check(InsertMovieSegment(part, film, 0, GetMovieDuration(part), 0));
@@ -587,6 +588,10 @@ TEST(Easy, WhoeverLacksAClipReadsWhichOne) {
               const std::string whyNotOpen = textOf([] { easy::open("film.mov"); });
               EXPECT_NE(whyNotOpen.find(".mov\u201d was not found, and the film plays"), std::string::npos)
                   << whyNotOpen;
+              makeFilm("short.mov");
+              std::filesystem::resize_file("short.mov", contentsOf("short.mov").find("last"));
+              const std::string whyTooShort = whyNotSaved("copy.mov");
+              EXPECT_NE(whyTooShort.find("short.mov\u201d ends too early"), std::string::npos) << whyTooShort;
               makeFilm("clip.mov");
               const easy::Film whole = easy::open("clip.mov");
               for (const OSErr error : {damagedFrame, noTrackAtIndex}) {  // which no writing answers

@@ -8,7 +8,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
-#include <set>
+#include <map>
 #include <stdexcept>
 #include <string>
 #include <thread>
@@ -145,12 +145,19 @@ struct Source {
 };
 
 // The first clip that a track plays and that cannot be read: its file is gone, or has become another one. Empty when there
-// is none.
-inline std::string missingClipOf(Track track) {
+// is none. Whoever wants to know is also told of one that ends too early.
+inline std::string missingClipOf(Track track, bool orCutShort = false) {
   const Media media = GetTrackMedia(track);
   const OwnedHandle description(NewHandle(0)), data(NewHandle(0));
   const auto format = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
-  std::set<std::int16_t> read;
+  const auto nameOfMissing = [&](std::int16_t index, TimeValue64 time) -> std::string {
+    const Source clip(media, index);
+    const bool isMissing =
+        !clip.isOnServer && GetMediaSample(media, data, 0, nullptr, static_cast<TimeValue>(time), nullptr,
+                                           nullptr, nullptr, nullptr, 1, nullptr, nullptr) != noErr;
+    return isMissing ? clip.name : "";
+  };
+  std::map<std::int16_t, TimeValue64> last;  // of what is played of each
   for (std::int32_t i = 1; i <= GetTrackEditCount(track); ++i) {
     TimeValue first = -1, length = 0;
     GetTrackEditInfo(track, i, nullptr, nullptr, &first, &length, nullptr);
@@ -161,22 +168,24 @@ inline std::string missingClipOf(Track track) {
                           &count, nullptr) != noErr)
         break;
       const std::int16_t index = (*format)->dataRefIndex;
-      if (read.insert(index).second) {
-        const Source clip(media, index);
-        if (!clip.isOnServer && GetMediaSample(media, data, 0, nullptr, static_cast<TimeValue>(time), nullptr,
-                                               nullptr, nullptr, nullptr, 1, nullptr, nullptr) != noErr)
-          return clip.name;
+      const auto [known, isNew] = last.try_emplace(index, time);
+      if (isNew) {
+        if (const std::string name = nameOfMissing(index, time); !name.empty()) return name;
       }
       time += duration * count;
+      known->second = std::max(known->second, std::min(time, end) - 1);
     }
   }
-  return "";
+  std::string name;
+  for (auto each = last.begin(); orCutShort && name.empty() && each != last.end(); ++each)
+    name = nameOfMissing(each->first, each->second);
+  return name;
 }
 
-inline std::string missingClipOf(Movie movie) {
+inline std::string missingClipOf(Movie movie, bool orCutShort = false) {
   std::string clip;
   for (std::int32_t i = 1; clip.empty() && i <= GetMovieTrackCount(movie); ++i)
-    clip = missingClipOf(GetMovieIndTrack(movie, i));
+    clip = missingClipOf(GetMovieIndTrack(movie, i), orCutShort);
   return clip;
 }
 
@@ -226,7 +235,7 @@ inline Film open(const std::string& path, std::uint32_t flags = 0) {
 // Where data lies that could not be read: a clip that is missing, or what comes from a server, or else the file of the
 // movie's first track.
 inline std::string sourceOf(Movie movie) {
-  const std::string missing = missingClipOf(movie);
+  const std::string missing = missingClipOf(movie, true);
   if (!missing.empty()) return missing;
   std::string source;
   for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
