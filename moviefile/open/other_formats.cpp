@@ -64,7 +64,8 @@ static bool haveAll(MovieStorage& storage, const FileLayout& layout, const std::
     });
     const std::string silence(std::min(size, largestSize), '\0');
     std::string bytes = silence;
-    if (!isInData || size > largestSize || storage.read(start, bytes.data(), Size{size}) != noErr ||
+    if (!isInData || size > largestSize ||
+        storage.read(start, bytes.data(), static_cast<Size>(size)) != noErr ||
         (mark.all != 0 ? checksumOf(bytes) != mark.all : bytes != silence))
       return false;
     const bool isOwn = start + size > endOfPlaceHolder;
