@@ -8,6 +8,7 @@
 
 #include "editing/empty_samples.h"
 #include "editing/sample_formats.h"
+#include "foundation/movies_error.h"
 #include "host/fixed.h"
 #include "host/mirel/owned.h"
 #include "kinemo/calls/media_handler.h"
@@ -66,18 +67,20 @@ OSErr PlannedSound::plan() {
 
 OSErr PlannedSound::planClip(const PlayedEdit& edit) {
   const TimeValue64 time = std::min(edit.mediaStart, edit.mediaEnd - 1);
-  Packet first{};
+  Packet own{}, first{};
   OSErr error = edits_.empty() ? OSErr{noErr} : planSilence(edit.start, time);
+  if (error == noErr) error = find(time, &own);
   if (error != noErr) return error;
   const bool isJoined = !edits_.empty() && edits_.back().end == edit.start &&
                         end_ + packetLength_ > inMedia(edits_.back(), edit.start);
   if (isJoined) {
     error = join(inMedia(edits_.back(), edit.start) - time, time, &first);
   } else {
-    error = find(time, &first);
-    if (error == noErr && first.number > 1) error = find(first.appears - 1, &first);
-    edits_.push_back({edit.start, edit.start, end_ + time - first.appears});
+    error = find(own.number > 1 ? own.appears - 1 : time, &first);
   }
+  // The packet before it can be the last one of a clip that was cut out long ago, and is gone.
+  if (error == noErr && first.number < own.number && readIfThere(first.number).empty()) first = own;
+  if (!isJoined) edits_.push_back({edit.start, edit.start, end_ + time - first.appears});
   edits_.back().end = edit.end;
   return error == noErr ? addPackets(first, inMedia(edits_.back(), edit.end)) : error;
 }
@@ -148,6 +151,13 @@ OSErr PlannedSound::addPackets(Packet first, TimeValue64 end) {
   return noErr;
 }
 
+std::string PlannedSound::readIfThere(std::int32_t packet) const {
+  MoviesErrorScope steps;
+  const std::optional<std::string> bytes = read(packet);
+  if (!bytes) steps.forget();
+  return bytes.value_or("");
+}
+
 // Where a clip of MP3 begins, the packets before it are missing. So its first one gets what they have of it.
 OSErr PlannedSound::addWhole(Packet* first) {
   OSErr error = noErr;
@@ -157,7 +167,7 @@ OSErr PlannedSound::addWhole(Packet* first) {
   if (error == noErr) error = writer().getSamples(first->number, 1, run.description, &time, table.out());
   const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{run.description});
   if (error != noErr || (*description)->format != '.mp3') return error;
-  const auto packetAt = [&](std::int32_t number) { return PacketOfMP3(read(number).value_or("")); };
+  const auto packetAt = [&](std::int32_t number) { return PacketOfMP3(readIfThere(number)); };
   const PacketOfMP3 packet = packetAt(first->number);
   std::string before;
   for (std::int32_t number = first->number - 1; number > 0 && before.size() < packet.missing(); --number) {

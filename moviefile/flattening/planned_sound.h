@@ -30,6 +30,8 @@ class PlannedSound : public PlannedTrack {
   [[nodiscard]] OSErr join(TimeValue64 later, TimeValue64 time, Packet* first);
   [[nodiscard]] OSErr find(TimeValue64 time, Packet* packet) const;
   [[nodiscard]] OSErr addPackets(Packet first, TimeValue64 end);
+  // What comes before a clip may be missing: nobody plays it.
+  std::string readIfThere(std::int32_t packet) const;
   [[nodiscard]] OSErr addWhole(Packet* first);
   bool hasRoomFor(double packets) const;
   void takeBack(TimeValue64 time, TimeValue64 earliest);

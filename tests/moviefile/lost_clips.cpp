@@ -958,6 +958,40 @@ TEST_F(LostClips, AreSavedWithAShorterOneThatTookTheirPlaceAndWasDeleted) {
   EXPECT_EQ(plays(), "0 " + std::to_string(unresolvedDataRef) + " sleeps");
 }
 
+// Many cameras write no edit list. Then nothing of a clip lies before what is heard first, but in its project the end of
+// another one does, which is gone.
+TEST_F(LostClips, AreNotNeededForTheSoundOfThoseBehindThem) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const std::string clip = "home/films/clip.mp4", gone = "disk/card/gone.mp4";
+  for (const char* codec : {"aac", "libmp3lame"}) {
+    for (const std::string& each : {clip, gone}) {
+      ASSERT_TRUE(ffmpeg(
+          std::string("-f lavfi -i sine=duration=2 -use_editlist 0 -avoid_negative_ts make_zero -c:a ") +
+          codec + " " + (folder_ / each).string()));
+    }
+    for (const bool isJoined : {false, true}) {
+      Movie project = NewMovie(0);
+      const auto insert = [&](const std::string& name, double length) {
+        Movie film = open(name);
+        const auto duration = static_cast<TimeValue>(length * GetMovieTimeScale(film));
+        EXPECT_EQ(InsertMovieSegment(film, project, 0, duration, GetMovieDuration(project)), noErr);
+        DisposeMovie(film);
+      };
+      if (isJoined) insert(clip, 0.5);
+      const TimeValue start = GetMovieDuration(project);
+      insert(gone, 1);
+      const TimeValue end = GetMovieDuration(project);
+      insert(clip, 1.5);
+      EXPECT_EQ(DeleteMovieSegment(project, start, end - start), noErr);
+      saveNew(project);
+      copy(gone, "home/kept");
+      remove(gone);
+      EXPECT_TRUE(isProjectExported()) << codec << ' ' << isJoined;
+      copy("home/kept", gone);
+    }
+  }
+}
+
 // Cameras call the films on all their cards alike.
 TEST_F(LostClips, AreSavedByTheirNamesWhenAnotherCardTookThePlaceOfTheirs) {
   const std::string clip = "disk/card/clip.mov";
