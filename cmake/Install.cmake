@@ -7,6 +7,7 @@ install(TARGETS halden kinemo EXPORT KinemoTargets
 # Without what is for tests, for the plug-ins that come with the library, or for the library and its host alone.
 set(inner_headers angles buffer_attachments component_frame contents_lock disk_size drop_error fast_loop
   file_identity file_types handle_contents kept lasting lost_files mutex new_windows plain_locale published same_letters semaphore service_role stored_names
+  stream_descriptors
   thread_owned
   grevel/closed_port grevel/replacing_worlds grevel/screen_pixels grevel/text_direction)
 list(JOIN inner_headers "|" inner_headers)

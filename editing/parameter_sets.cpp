@@ -5,6 +5,7 @@
 
 #include "host/handle_contents.h"
 #include "host/memory.h"
+#include "host/stream_descriptors.h"
 #include "movie/media_samples.h"
 #include "movie/records.h"
 
@@ -33,7 +34,7 @@ class EncoderSettings {
   std::size_t lengthSize() const { return (bytes_[place_ - 1] & 3) + 1U; }
 
   // H.265 has the encoder's notes there too, which are longer than most frames of a film that stands still.
-  std::string sets(bool withNotes = false) const {
+  std::string sets(bool withNotes) const {
     std::string all;
     std::size_t place = place_;
     const auto number = [&](int size) {
@@ -70,37 +71,28 @@ class EncoderSettings {
   bool isH264_ = false;
 };
 
-// MPEG-4's own pictures have theirs within descriptors, each behind its kind and a length of up to four bytes.
+// MPEG-4's own pictures have theirs where its sound has them.
 std::string settingsOfMPEG4(ImageDescriptionHandle description) {
+  constexpr std::size_t version = 4;
   OwnedHandle found;
   if ((*description)->codec != 'mp4v' ||
-      GetImageDescriptionExtension(description, found.out(), 'esds', 1) != noErr)
+      GetImageDescriptionExtension(description, found.out(), 'esds', 1) != noErr ||
+      QRMemGetHandleSize(found) < Size{version})
     return "";
-  const std::string_view bytes = bytesIn(found);
-  constexpr char stream = 3, decoder = 4, settings = 5;
-  constexpr std::size_t version = 4, headOfStream = 3, headOfDecoder = 13;
-  std::size_t place = version;
-  for (const auto& [kind, head] :
-       {std::pair{stream, headOfStream}, {decoder, headOfDecoder}, {settings, 0U}}) {
-    if (place >= bytes.size() || bytes[place++] != kind) return "";
-    std::size_t size = 0;
-    for (bool goesOn = true; goesOn && place < bytes.size(); ++place) {
-      size = (size << 7 | (bytes[place] & 0x7F)) & 0xFFFFFFF;
-      goesOn = bytes[place] & 0x80;
-    }
-    if (size > bytes.size() - std::min(place, bytes.size())) return "";
-    if (kind == settings) return std::string(bytes.substr(place, size));
-    place += head;
-  }
-  return "";
+  const std::string_view bytes = bytesIn(found).substr(version);
+  const auto settings =
+      findDecoderSettings({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()});
+  return settings ? std::string(settings->begin(), settings->end()) : "";
+}
+
+std::string settingsOf(ImageDescriptionHandle description, bool withNotes) {
+  const EncoderSettings settings(description);
+  return settings.areThere() ? settings.sets(withNotes) : settingsOfMPEG4(description);
 }
 
 }  // namespace
 
-std::string parameterSetsOf(ImageDescriptionHandle description) {
-  const EncoderSettings settings(description);
-  return settings.areThere() ? settings.sets() : settingsOfMPEG4(description);
-}
+std::string parameterSetsOf(ImageDescriptionHandle description) { return settingsOf(description, false); }
 
 namespace {
 
@@ -149,9 +141,7 @@ bool hasOneEncoder(Media media) {
         QRMemGetHandleSize(owned) < Size{sizeof(ImageDescription)})
       continue;
     const auto image = reinterpret_cast<ImageDescriptionHandle>(Handle{owned});
-    const EncoderSettings settings(image);
-    const std::pair encoder(settings.areThere() ? settings.sets(true) : settingsOfMPEG4(image),
-                            framesHaveSets(image));
+    const std::pair encoder(settingsOf(image, true), framesHaveSets(image));
     if (index > 1 && encoder != first) return false;
     first = encoder;
   }

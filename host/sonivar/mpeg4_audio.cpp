@@ -2,21 +2,19 @@
 // (ISO/IEC 14496-3), which say what the stream looks like.
 #include <algorithm>
 #include <optional>
-#include <span>
 
 #include "host/sonivar/format_service.h"
+#include "host/stream_descriptors.h"
 
 namespace {
 
 // Kinds of MPEG-4 sound. The second and third add high frequencies, and stereo, to plain AAC.
 enum : std::uint32_t { lowComplexity = 2, bandReplication = 5, lowDelay = 23, parametricStereo = 29 };
 
-using Bytes = std::span<const std::uint8_t>;
-
 // Reads what is there; behind the end there are zeroes, and `isComplete` is false.
 class BitReader {
  public:
-  explicit BitReader(Bytes bytes) : bytes_(bytes) {}
+  explicit BitReader(DescriptorBytes bytes) : bytes_(bytes) {}
   std::uint32_t take(int count) {
     std::uint32_t value = 0;
     for (; count > 0; --count, ++at_) {
@@ -28,7 +26,7 @@ class BitReader {
   bool isComplete() const { return at_ <= bytes_.size() * 8; }
 
  private:
-  Bytes bytes_;
+  DescriptorBytes bytes_;
   std::size_t at_ = 0;
 };
 
@@ -69,7 +67,7 @@ std::uint32_t countListedChannels(BitReader& bits) {
   return bits.isComplete() ? channels : 0;
 }
 
-std::optional<AudioSettings> readAudioSettings(Bytes bytes) {
+std::optional<AudioSettings> readAudioSettings(DescriptorBytes bytes) {
   static constexpr std::uint8_t channels[16] = {0, 1, 2, 3, 4, 5, 6, 8, 0, 0, 0, 7, 8, 24, 8};
   // Programs do not agree on those with more.
   static constexpr std::uint32_t layouts[16] = {
@@ -93,46 +91,8 @@ std::optional<AudioSettings> readAudioSettings(Bytes bytes) {
   return settings;
 }
 
-// A descriptor is a tag, a size of up to four bytes with 7 bits each, and the contents. Takes one off the
-// front and answers its contents; none when it has another tag or does not fit.
-std::optional<Bytes> takeDescriptor(Bytes& bytes, std::uint8_t tag) {
-  if (bytes.empty() || bytes[0] != tag) return std::nullopt;
-  std::size_t at = 1, size = 0;
-  for (bool goesOn = true; goesOn; ++at) {
-    if (at == bytes.size() || at > 4) return std::nullopt;
-    size = size << 7 | (bytes[at] & 0x7F);
-    goesOn = bytes[at] & 0x80;
-  }
-  if (size > bytes.size() - at) return std::nullopt;
-  const Bytes contents = bytes.subspan(at, size);
-  bytes = bytes.subspan(at + size);
-  return contents;
-}
-
-std::optional<Bytes> skip(std::optional<Bytes> bytes, std::size_t count) {
-  if (!bytes || bytes->size() < count) return std::nullopt;
-  return bytes->subspan(count);
-}
-
-// What an elementary stream descriptor says of the decoder: fields of fixed sizes, then its settings.
-std::optional<Bytes> findDecoder(Bytes bytes) {
-  enum : std::uint8_t { stream = 3, decoder = 4 };
-  enum : std::uint8_t { dependsOnStream = 0x80, hasURL = 0x40, hasClockStream = 0x20 };
-  std::optional<Bytes> inner = takeDescriptor(bytes, stream);
-  if (!inner || inner->size() < 3) return std::nullopt;
-  const std::uint8_t flags = (*inner)[2];
-  inner = inner->subspan(3);
-  if (flags & dependsOnStream) inner = skip(inner, 2);
-  if (flags & hasURL && inner && !inner->empty()) inner = skip(inner, 1 + std::size_t{(*inner)[0]});
-  if (flags & hasClockStream) inner = skip(inner, 2);
-  return inner ? takeDescriptor(*inner, decoder) : std::nullopt;
-}
-
-std::optional<AudioSettings> readElementaryStream(Bytes bytes) {
-  constexpr std::uint8_t decoderSettings = 5;
-  std::optional<Bytes> decoder = skip(findDecoder(bytes), 13);
-  if (!decoder) return std::nullopt;
-  const std::optional<Bytes> settings = takeDescriptor(*decoder, decoderSettings);
+std::optional<AudioSettings> readElementaryStream(DescriptorBytes bytes) {
+  const std::optional<DescriptorBytes> settings = findDecoderSettings(bytes);
   return settings ? readAudioSettings(*settings) : std::nullopt;
 }
 
@@ -180,7 +140,7 @@ std::int32_t describeElementaryStream(const AudioBytes& specifier, AudioBytes* v
 }
 
 std::int32_t findBitRate(const AudioBytes& specifier, AudioBytes* value) {
-  const std::optional<Bytes> rates = skip(findDecoder(specifier), 5);
+  const std::optional<DescriptorBytes> rates = skipInDescriptor(findDecoderOfStream(specifier), 5);
   if (!rates) return badAudioData;
   BitReader bits(*rates);
   const std::uint32_t most = bits.take(32), average = bits.take(32);
@@ -198,7 +158,7 @@ std::int32_t listFormats(const AudioBytes& specifier, AudioBytes* value) {
   const OSType format = info.description.format;
   std::vector<AudioFormatListItem> items;
   if (info.magicCookie) {
-    const Bytes cookie{static_cast<const std::uint8_t*>(info.magicCookie), info.magicCookieSize};
+    const DescriptorBytes cookie{static_cast<const std::uint8_t*>(info.magicCookie), info.magicCookieSize};
     if (std::optional<AudioSettings> settings = readElementaryStream(cookie)) {
       if (settings->channels == 0) settings->channels = info.description.channelsPerFrame;
       items = describeAll(*settings);
