@@ -11,6 +11,7 @@
 #include "kinemo/codec_parameters.h"
 #include "kinemo/kinemo.h"
 #include "tests/editing/files.h"
+#include "tests/support/sound_movie.h"
 
 namespace {
 
@@ -227,12 +228,7 @@ TEST_F(MinimalPlugIns, ReadAndImport) {
 TEST_F(MinimalPlugIns, MayLetCallbacksRunWhileTheyReadSound) {
   RegisterComponent({{'dhlr', 'busy', 'test', 0, 0}, 1, "Busy", busyDataHandler, {}});
   heard = NewMovie(newMovieActive);
-  const AudioStreamBasicDescription format{
-      8000, 'lpcm', audioIsSigned | audioIsPacked | audioIsBigEndian, 2, 1, 2, 1, 16, 0};
-  OwnedHandle description;
-  ASSERT_EQ(KMSoundDescriptionCreate(&format, nullptr, 0, nullptr, 0, 'mvlo',
-                                     reinterpret_cast<SoundDescriptionHandle*>(description.out())),
-            noErr);
+  const OwnedHandle description = describePlainSound(8000, 1);
   const OwnedHandle reference(NewHandle(4));
   const Track track = NewMovieTrack(heard, 0, 0, 255);
   const Media media = NewTrackMedia(track, 'soun', 8000, reference, 'busy');

@@ -197,11 +197,8 @@ TEST_F(SlowServers, ManyClipsInOneFilmComeAFewAtATime) {
   constexpr int clips = 200, frames = 800;
   std::atomic<bool> stands = true;
   const Movie movie = NewMovie(newMovieActive);
-  const AudioStreamBasicDescription format{
-      8000, 'lpcm', audioIsSigned | audioIsPacked | audioIsBigEndian, 2, 1, 2, 1, 16, 0};
-  SoundDescriptionHandle sound = nullptr;
-  ASSERT_EQ(KMSoundDescriptionCreate(&format, nullptr, 0, nullptr, 0, 'mvlo', &sound), noErr);
-  const OwnedHandle owned(reinterpret_cast<Handle>(sound));
+  const OwnedHandle description = describePlainSound(8000, 1);
+  const auto sound = reinterpret_cast<SoundDescriptionHandle>(Handle{description});
   const Track track = NewMovieTrack(movie, 0, 0, 0x100);
   const Media media = NewTrackMedia(track, 'soun', 8000, server.dataRef("/0"), 'url ');
   for (int i = 0; i < clips; ++i) {

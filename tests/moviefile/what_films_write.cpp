@@ -16,6 +16,7 @@
 #include "tests/support/data_refs.h"
 #include "tests/support/described_image.h"
 #include "tests/support/host_folder.h"
+#include "tests/support/sound_movie.h"
 
 namespace fs = std::filesystem;
 
@@ -418,12 +419,7 @@ TEST_F(WhatFilmsWrite, IsInTheDataFilesOfItsOwnProgram) {
 TEST_F(WhatFilmsWrite, IsInTheDataFileOfARecordingInWhichNothingIsHeardYet) {
   write(home / "data", "");
   const DataRef film = aliasOf(home / "film.mov"), data = aliasOf(home / "data");
-  const AudioStreamBasicDescription format{
-      8000, 'lpcm', audioIsSigned | audioIsPacked | audioIsBigEndian, 2, 1, 2, 1, 16, 0};
-  OwnedHandle description;
-  ASSERT_EQ(KMSoundDescriptionCreate(&format, nullptr, 0, nullptr, 0, 'mvlo',
-                                     reinterpret_cast<SoundDescriptionHandle*>(description.out())),
-            noErr);
+  const OwnedHandle description = describePlainSound(8000, 1);
   const std::string silence(16'000, '\0');
   const auto record = [&](Movie movie) {
     const Media media = GetTrackMedia(GetMovieIndTrack(movie, 1));
