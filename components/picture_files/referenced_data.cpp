@@ -63,7 +63,7 @@ OSErr replaceFile(Handle alias, const std::string& bytes) {
   FSRef folder;
   HFSUniStr255 name;
   FSSpec file;
-  if (const OSErr error = DKFindPlace(alias, &folder, &name)) return error;
+  if (const OSErr error = DKFindPlace(alias, &folder, &name)) return error;  // or it is protected
   const OSErr error = ResolveAlias(nullptr, alias, &file, nullptr);
   return error == noErr || error == fnfErr
              ? FSReplaceData(&file, bytes.data(), static_cast<Size>(bytes.size()), false)

@@ -176,10 +176,11 @@ inline std::string missingClipOf(Track track, bool orCutShort = false) {
       known->second = std::max(known->second, std::min(time, end) - 1);
     }
   }
-  std::string name;
-  for (auto each = last.begin(); orCutShort && name.empty() && each != last.end(); ++each)
-    name = nameOfMissing(each->first, each->second);
-  return name;
+  if (!orCutShort) return "";
+  for (const auto& [index, time] : last) {
+    if (const std::string name = nameOfMissing(index, time); !name.empty()) return name;
+  }
+  return "";
 }
 
 inline std::string missingClipOf(Movie movie, bool orCutShort = false) {
