@@ -83,7 +83,7 @@ OSErr MediaData::getCurrent(std::int16_t index, Handle* copy, OSType* type, std:
     return noErr;
   if (isFile(*copy, ownType)) {
     // Whoever puts a broken file aside brings the clip back to its old place.
-    lookForClip(index);
+    lookForClip(index, true);
     if (hasLostClip(index)) return noErr;
   }
   bool changed = false;
@@ -335,11 +335,11 @@ bool MediaData::getFile(std::int16_t index, OwnedHandle* dataRef, OSType* type) 
     *dataRef = std::move(found);
   return true;
 }
-bool MediaData::takeBack(std::int16_t index) {
+bool MediaData::takeBack(std::int16_t index, bool isWhole) {
   Place* const found = place(index);
   if (!found) return false;
   const bool wasNotFound = found->attributes & dataRefWasNotResolved;
-  if (!wasNotFound && !hasLostClip(index)) return false;
+  if (!wasNotFound && !(isWhole ? hasChanged(index) : hasLostClip(index))) return false;
   OwnedHandle dataRef;
   OSType type = 0;
   OwnedInstance file;
@@ -356,9 +356,9 @@ bool MediaData::takeBack(std::int16_t index) {
   found->marks.lookAgain();
   return true;
 }
-void MediaData::lookForClip(std::int16_t index) {
+void MediaData::lookForClip(std::int16_t index, bool isWhole) {
   OwnedHandle dataRef;
-  if (!takeBack(index) || get(index, dataRef.out(), nullptr, nullptr) != noErr) return;
+  if (!takeBack(index, isWhole) || get(index, dataRef.out(), nullptr, nullptr) != noErr) return;
   // Its file may be gone again before anybody asks the film's other tracks.
   for (std::int32_t i = 1; i <= GetMovieTrackCount(movie()); ++i) {
     MediaHandler* const other = handlerBehind(GetTrackMedia(GetMovieIndTrack(movie(), i)));

@@ -75,8 +75,8 @@ class MediaData {
   // Whether the file that is read was deleted, or another one has taken its place.
   bool hasNoName(std::int16_t index) const;
   // Before these questions: where the clip came back to its place as a new file, that is read from now on. This takes a while
-  // where many are missing, so nobody does it for each picture.
-  void lookForClip(std::int16_t index);
+  // where many are missing, so nobody does it for each picture. Whoever wants it whole also looks for what nobody plays.
+  void lookForClip(std::int16_t index, bool isWhole = false);
   // Whether any of it has changed, also of what nobody plays.
   bool hasChanged(std::int16_t index);
   // Of the last sample that is needed for what the film plays.
@@ -156,7 +156,7 @@ class MediaData {
   // The reference to a file, as the film finds it from where it lies now. False for other data.
   bool getFile(std::int16_t index, OwnedHandle* dataRef, OSType* type) const;
   // Whether the clip was missing, and was found where it belongs.
-  bool takeBack(std::int16_t index);
+  bool takeBack(std::int16_t index, bool isWhole = false);
   void takeBackFrom(Handle dataRef);
   // Whether what the film plays has changed, or is no longer in the file.
   bool hasLostClip(std::int16_t index);

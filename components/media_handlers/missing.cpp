@@ -173,7 +173,7 @@ bool beginsWithSomething(MediaHandler* handler, std::int32_t id) {
          readFormat(reinterpret_cast<SoundDescriptionHandle>(copy), &sound) && sound.bytesPerPacket == 0;
 }
 
-// When a film is saved that was cut off, zeros keep the place of what it lacks.
+// When a film is saved that was cut off, zeros keep the place of what it lacks. Perhaps nobody plays that.
 bool endsWithNothing(MediaHandler* handler, std::int16_t index) {
   const KMSampleTableEntry last = handler->samples().lastRunIn(index);
   constexpr std::uint32_t enough = 16;
@@ -183,7 +183,8 @@ bool endsWithNothing(MediaHandler* handler, std::int16_t index) {
   return size >= enough && beginsWithSomething(handler, last.descriptionID) &&
          handler->data().availability(index, place, enough) == noErr &&
          handler->data().read(index, place, first, enough) == noErr &&
-         std::ranges::all_of(first, [](char byte) { return byte == 0; });
+         std::ranges::all_of(first, [](char byte) { return byte == 0; }) &&
+         place < handler->data().endOfPlayed(index);
 }
 
 // Why the film can't have its data: a server does not have it, a file may not be read, is one more than may be open, is

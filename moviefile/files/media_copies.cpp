@@ -72,6 +72,16 @@ OSErr findUsed(Media media, std::int16_t index, Copies* used) {
   return error;
 }
 
+// Of a clip that was cut short the film may play no more than what is there. Zeros keep the place of what it lacks.
+OSErr readWhatIsThere(MovieStorage& data, std::int64_t start, char* bytes, Size count) {
+  const OSErr error = data.read(start, bytes, count);
+  std::int64_t size = 0;
+  if (error != eofErr || data.getSize(&size) != noErr) return error;
+  const auto there = static_cast<Size>(std::clamp<std::int64_t>(size - start, 0, count));
+  std::fill(bytes + there, bytes + count, '\0');
+  return there > 0 ? data.read(start, bytes, there) : OSErr{noErr};
+}
+
 // One part of the data after the other, as large as fits into the buffer.
 class Parts {
  public:
@@ -89,7 +99,7 @@ class Parts {
     for (std::int64_t done = 0; done < copy->size;) {
       Size count = static_cast<Size>(std::min<std::int64_t>(copy->size - done, size_));
       std::int64_t place = 0;
-      OSErr error = data.read(copy->start + done, *Handle{buffer_}, count);
+      OSErr error = readWhatIsThere(data, copy->start + done, *Handle{buffer_}, count);
       if (error == ioErr) return unresolvedDataRef;
       if (error == noErr) error = DKAppend64_priv(fork, &count, *Handle{buffer_}, &place);
       if (error != noErr) return error;
@@ -107,7 +117,7 @@ class Parts {
     constexpr std::int64_t end = 0x1000;
     const auto isSame = [&](std::int64_t offset, std::int64_t size) {
       Size count = static_cast<Size>(size);
-      return data.read(copy.start + offset, own, count) == noErr &&
+      return readWhatIsThere(data, copy.start + offset, own, count) == noErr &&
              DKRead64_priv(fork, &count, own + size_, copy.place + offset, nullptr) == noErr &&
              std::memcmp(own, own + size_, static_cast<std::size_t>(size)) == 0;
     };

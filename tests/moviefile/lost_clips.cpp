@@ -958,6 +958,42 @@ TEST_F(LostClips, AreSavedWithAShorterOneThatTookTheirPlaceAndWasDeleted) {
   EXPECT_EQ(plays(), "0 " + std::to_string(unresolvedDataRef) + " sleeps");
 }
 
+// The film goes on with what it plays of them, and can be saved again and again.
+TEST_F(LostClips, AreSavedWithWhatIsPlayedWhenTheyWereCutShortAndDeleted) {
+  const std::string clip = "disk/card/clip.mov", played = letters(1), cutOff = letters(2, 9000);
+  makeFilm(clip, {played.c_str(), cutOff.c_str(), "the end"});
+  copy(clip, "home/kept");
+  const auto makeProjectOfBeginning = [&] {
+    Movie film = open(clip), beginning = NewMovie(0);
+    const TimeValue duration = GetMovieDuration(film);
+    EXPECT_EQ(InsertMovieSegment(film, beginning, 0, duration, 0), noErr);
+    DisposeMovie(film);
+    EXPECT_EQ(DeleteMovieSegment(beginning, duration / 3, duration - duration / 3), noErr);
+    saveNew(beginning);
+  };
+  const auto cutShort = [&] {
+    fs::resize_file(folder_ / clip, contentsOf(folder_ / clip).find(cutOff) + 1500);
+  };
+  makeProjectOfBeginning();
+  Movie project = open("home/project/film.mov");
+  cutShort();
+  remove(clip);
+  saveNew(project);
+  project = open("home/project/film.mov");
+  EXPECT_EQ(GetMovieStatus(project, nullptr), noErr);
+  EXPECT_TRUE(toldBy(project).starts_with("0 " + played + ' '));
+  saveNew(project, "home/project/again.mov");
+  EXPECT_TRUE(isProjectExported());
+  // Nothing is copied when the whole clip is back in its place.
+  copy("home/kept", clip);
+  makeProjectOfBeginning();
+  project = open("home/project/film.mov");
+  cutShort();
+  fs::rename(folder_ / "home/kept", folder_ / clip);
+  saveNew(project);
+  EXPECT_EQ(contentsOf(folder_ / "home/project/film.mov").find(played), std::string::npos);
+}
+
 // Many cameras write no edit list. Then nothing of a clip lies before what is heard first, but in its project the end of
 // another one does, which is gone.
 TEST_F(LostClips, AreNotNeededForTheSoundOfThoseBehindThem) {
