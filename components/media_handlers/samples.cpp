@@ -290,7 +290,7 @@ std::int64_t Samples::soundStart(std::int64_t sampleNum) const {
   Run run;
   if (find(sampleNum, &run)) return sampleNum;
   const std::int32_t description = run.entry.descriptionID;
-  const int packetsBefore = packetsNeededBefore(description);
+  const int packetsBefore = areInPackets(description) ? packetsNeededBefore(description) : 0;
   std::int64_t start = sampleNum - run.position % quantaOf(run.entry);
   for (int i = 0; i < packetsBefore; ++i) {
     if (find(start - 1, &run) || run.entry.descriptionID != description) break;

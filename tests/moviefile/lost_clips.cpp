@@ -1028,6 +1028,23 @@ TEST_F(LostClips, AreNotNeededForTheSoundOfThoseBehindThem) {
   }
 }
 
+// The place of its sound in the project tells nothing of that in the clip.
+TEST_F(LostClips, AreWholeWhenTheyWereCutShortBehindAllThatIsHeard) {
+  const std::string sound = "disk/card/clip.wav";
+  makeWave(sound, letters(1, 40'000));
+  Movie clip = open(sound), project = NewMovie(0);
+  const TimeValue second = GetMovieTimeScale(clip);
+  EXPECT_EQ(InsertMovieSegment(clip, project, 3 * second, second, 0), noErr);
+  EXPECT_EQ(InsertMovieSegment(clip, project, second, second, GetMovieDuration(project)), noErr);
+  DisposeMovie(clip);
+  EXPECT_EQ(DeleteMovieSegment(project, 0, GetMovieDuration(project) / 2), noErr);
+  saveNew(project);
+  fs::resize_file(folder_ / sound, 20'000);
+  project = open("home/project/film.mov");
+  EXPECT_EQ(GetMovieStatus(project, nullptr), noErr);
+  DisposeMovie(project);
+}
+
 // Cameras call the films on all their cards alike.
 TEST_F(LostClips, AreSavedByTheirNamesWhenAnotherCardTookThePlaceOfTheirs) {
   const std::string clip = "disk/card/clip.mov";
