@@ -61,6 +61,19 @@ ClipMark lookAt(ComponentInstance data, ClipMark mark, bool isNew, bool* isAnyth
   return mark;
 }
 ClipMark lookAt(ComponentInstance data, const ClipMark& mark) { return lookAt(data, mark, mark.all == 0); }
+
+// Whether there is anything but zeros, as far as some places tell.
+bool isAnythingBetween(ComponentInstance data, std::int64_t start, std::int64_t end) {
+  constexpr std::int64_t places = 64;
+  const std::int64_t step = std::max((end - start) / places, largestMark);
+  char room[largestMark];
+  for (std::int64_t at = start; at <= end - largestMark; at += step) {
+    if (readData(data, at, room, largestMark) != noErr) return false;
+    if (std::ranges::any_of(room, [](char byte) { return byte != 0; })) return true;
+  }
+  return false;
+}
+
 std::vector<ClipMark> lookAt(ComponentInstance data, const std::vector<ClipMark>& marks, std::int64_t here) {
   std::vector<ClipMark> there;
   bool isAnything = false, isAnySame = false;
@@ -69,8 +82,10 @@ std::vector<ClipMark> lookAt(ComponentInstance data, const std::vector<ClipMark>
                                                    : ClipMark{mark.start, mark.size, 0, 0});
     isAnySame |= mark.all != 0 && there.back().all == mark.all;
   }
-  // Where a film was cut off and saved again there can be nothing but zeros, which tell nothing.
-  if (!isAnything && !isAnySame) {
+  // Where a film was cut off and saved again there can be nothing but zeros, which tell nothing. But another clip can have
+  // its silence there, and pictures between.
+  if (!isAnything && !isAnySame && !marks.empty() &&
+      !isAnythingBetween(data, marks.front().start, std::min<std::int64_t>(marks.back().start, here))) {
     for (ClipMark& mark : there) mark.beginning = mark.all = 0;
   }
   return there;

@@ -455,6 +455,7 @@ TEST_F(LostClips, AreKnownAgainWhenTheirProjectWasSavedWhileSilenceLayInTheirPla
   std::string other(film.size(), '\0');
   other.replace(film.find(text) + 8500, 2000, letters(2, 2000));
   std::ofstream(folder_ / clip, std::ios::binary) << other;
+  EXPECT_EQ(GetMovieStatus(project, nullptr), unresolvedDataRef) << "something lies between the marks";
   saveNew(project);
   std::ofstream(folder_ / clip, std::ios::binary) << film;
   EXPECT_EQ(plays(), before);
