@@ -592,6 +592,13 @@ TEST(Easy, WhoeverLacksAClipReadsWhichOne) {
               std::filesystem::resize_file("short.mov", contentsOf("short.mov").find("last"));
               const std::string whyTooShort = whyNotSaved("copy.mov");
               EXPECT_NE(whyTooShort.find("short.mov\u201d ends too early"), std::string::npos) << whyTooShort;
+              {
+                makeFilm("short.mov");
+                const easy::Film film = easy::open("film.mov");
+                std::filesystem::resize_file("short.mov", contentsOf("short.mov").find("last"));
+                std::filesystem::remove("short.mov");
+                EXPECT_NE(easy::missingClipOf(film).find("short.mov"), std::string::npos);
+              }
               makeFilm("clip.mov");
               const easy::Film whole = easy::open("clip.mov");
               for (const OSErr error : {damagedFrame, noTrackAtIndex}) {  // which no writing answers

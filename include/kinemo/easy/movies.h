@@ -187,7 +187,9 @@ inline std::string missingClipOf(Movie movie, bool orCutShort = false) {
   std::string clip;
   for (std::int32_t i = 1; clip.empty() && i <= GetMovieTrackCount(movie); ++i)
     clip = missingClipOf(GetMovieIndTrack(movie, i), orCutShort);
-  return clip;
+  // The file of one that was cut short can be gone too, while its beginning is still read.
+  const bool isUnnamed = clip.empty() && !orCutShort && GetMovieStatus(movie, nullptr) == unresolvedDataRef;
+  return isUnnamed ? missingClipOf(movie, true) : clip;
 }
 
 inline std::string textOfMissing(const std::string& clip, bool isGone = true) {
