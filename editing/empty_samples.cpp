@@ -6,8 +6,10 @@
 #include <string_view>
 
 #include "editing/black_h264.h"
+#include "editing/black_h265.h"
 #include "host/grevel.h"
 #include "host/grevel/owned_world.h"
+#include "host/handle_contents.h"
 #include "host/memory.h"
 #include "kinemo/codecs.h"
 #include "kinemo/image_descriptions.h"
@@ -91,10 +93,11 @@ SilentSample silenceOf(SoundDescriptionHandle sound, TimeScale scale) {
 }
 
 std::string blackPictureOf(ImageDescriptionHandle image, std::size_t usualSize) {
-  if ((*image)->codec == 'avc1') {
+  const bool isH264 = (*image)->codec == 'avc1';
+  if (isH264 || (*image)->codec == 'hvc1' || (*image)->codec == 'hev1') {
     OwnedHandle settings;
-    if (GetImageDescriptionExtension(image, settings.out(), 'avcC', 1) != noErr) return "";
-    return blackPictureOfH264({*Handle{settings}, static_cast<std::size_t>(GetHandleSize(settings))});
+    if (GetImageDescriptionExtension(image, settings.out(), isH264 ? 'avcC' : 'hvcC', 1) != noErr) return "";
+    return isH264 ? blackPictureOfH264(bytesIn(settings)) : blackPictureOfH265(bytesIn(settings));
   }
   constexpr int leastDepth = 16, mostDepth = 32;  // others have colours of their own
   const std::int16_t depth = (*image)->depth;

@@ -15,6 +15,6 @@ struct SilentSample {
 };
 SilentSample silenceOf(SoundDescriptionHandle sound, TimeScale scale);
 
-// A key frame without light, which is H.264 or made by a codec that is there; empty when none can make it. The size
+// A key frame without light, which is H.264, H.265 or made by a codec that is there; empty when none can make it. The size
 // is that of the film's own pictures.
 std::string blackPictureOf(ImageDescriptionHandle image, std::size_t usualSize);

@@ -69,8 +69,8 @@ extern "C" {
 //   sound at another speed keeps its own, and what is too long or too short for that is cut or silent
 //   compressed sound is cut between whole packets, and so begins up to half of one, some 10 ms, beside its picture
 //   a gap in sound that is neither plain, AAC nor MP3 is left out or filled with the film's beginning
-//   in a gap in pictures that are neither H.264 nor of a codec that can compress the last picture stays, also here; so it
-//   does in H.264 of single fields
+//   in a gap in pictures that are neither H.264, H.265 nor of a codec that can compress the last picture stays, also here;
+//   so it does in H.264 of single fields
 //   behind a cut between key frames some programs show a few pictures late
 //   behind such a cut in H.264 of single fields or more than 8 bits pictures may be wrong for a while
 //   in fragments the last picture stays in a gap, and titles may stay until the next one

@@ -313,7 +313,8 @@ OSErr PlannedPictures::planBlackBefore(const Scene& scene, std::int32_t first, b
   const std::optional<std::string> frame = read(first, black.description, &index);
   if (!frame) return noErr;
   const auto description = reinterpret_cast<ImageDescriptionHandle>(Handle{black.description});
-  *buildsOnIt = goesOnCounting(*frame, description);
+  // Frames of H.265 are changed instead.
+  *buildsOnIt = (*description)->codec == 'avc1' && goesOnCounting(*frame, description);
   if (fillsGap || *buildsOnIt) black.made = blackLike(description, index, static_cast<Size>(frame->size()));
   *buildsOnIt &= black.made != nullptr;
   if (!black.made) return noErr;

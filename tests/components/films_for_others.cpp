@@ -507,7 +507,8 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
   const std::string h265 = "libx265 -x265-params log-level=none:", h264 = "libx264 -x264-params ";
   constexpr int stillClip = 6;  // all but its first frame are equally large
   constexpr int largeClip = 7;
-  const std::array<std::string, 10> encoders = {
+  constexpr int pause = -1;
+  const std::array<std::string, 13> encoders = {
       h265 + "keyint=20 -tag:v hvc1 -preset ultrafast",
       h265 + "keyint=50:bframes=3 -tag:v hev1 -preset medium",
       h265 + "keyint=12:open-gop=1 -tag:v hvc1 -preset fast",
@@ -517,8 +518,13 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
       h264 + "keyint=50:bframes=0:cabac=0",
       h265 + "keyint=30:bframes=8:b-adapt=0 -tag:v hvc1 -preset fast",
       "mpeg4 -q:v 2 -g 12",
-      "mpeg4 -q:v 2 -g 25 -data_partitioning 1"};
-  const auto lightOf = [](int clip, int number) { return clip == stillClip ? 150 : 20 + 4 * number; };
+      "mpeg4 -q:v 2 -g 25 -data_partitioning 1",
+      h265 + "keyint=20:bframes=3:ref=4 -tag:v hvc1 -preset medium -pix_fmt yuv420p10le",
+      h265 + "keyint=20:range=full -tag:v hvc1 -preset fast -vf scale=in_range=full:out_range=full",
+      h264 + "keyint=20:fullrange=on -vf scale=in_range=full:out_range=full"};
+  const auto lightOf = [](int clip, int number) {
+    return clip == pause ? 0 : clip == stillClip ? 150 : 20 + 4 * number;
+  };
   for (std::size_t i = 0; i < encoders.size(); ++i) {
     ASSERT_TRUE(ffmpeg("-f lavfi -i \"color=black:s=" + std::string(i == largeClip ? "128x128" : "64x64") +
                        ":r=25,format=gray,geq=lum=" + std::string(i == stillClip ? "150" : "20+4*N") +
@@ -543,11 +549,19 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
         // Others count frames to find where another size begins, and at a cut they read some twice.
         {{2, 7, 19}, {7, 3, 28}, {0, 2, 33}, {7, 11, 23}, {2, 5, 11}, {7, 9, 20}},
         // Cameras of some years ago.
-        {{8, 7, 20}, {9, 15, 20}, {8, 3, 12}}}) {
+        {{8, 7, 20}, {9, 15, 20}, {8, 3, 12}},
+        // Black pictures have to be made for the pauses.
+        {{0, 7, 20}, {pause, 0, 10}, {0, 27, 9}, {pause, 0, 25}, {0, 20, 8}},
+        {{1, 30, 15}, {pause, 0, 9}, {2, 5, 30}, {pause, 0, 8}, {2, 17, 9}, {0, 3, 12}},
+        {{10, 7, 20}, {pause, 0, 10}, {10, 22, 20}},
+        {{11, 7, 20}, {pause, 0, 10}, {11, 22, 20}},
+        {{12, 7, 20}, {pause, 0, 10}, {12, 22, 20}}}) {
     SCOPED_TRACE(pieces.size() * 1000 + static_cast<std::size_t>(pieces[0].first));
     const Movie film = NewMovie(newMovieActive);
     std::vector<int> expected;
     for (const auto& [number, first, count] : pieces) {
+      for (int i = 0; i < count; ++i) expected.push_back(lightOf(number, first + i));
+      if (number == pause) continue;
       const MovieIn clip(("clip" + std::to_string(number) + ".mov").c_str());
       if (number == largeClip) {
         MatrixRecord half;
@@ -559,7 +573,16 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
       ASSERT_EQ(InsertMovieSegment(clip.movie, film, static_cast<TimeValue>(first * scale / perSecond),
                                    static_cast<TimeValue>(count * scale / perSecond), GetMovieDuration(film)),
                 noErr);
-      for (int i = 0; i < count; ++i) expected.push_back(lightOf(number, first + i));
+    }
+    const double inMovie = GetMovieTimeScale(film) / perSecond;
+    int time = 0;
+    for (const Piece& each : pieces) {
+      if (each.clip == pause) {
+        ASSERT_EQ(InsertEmptyMovieSegment(film, static_cast<TimeValue>(time * inMovie),
+                                          static_cast<TimeValue>(each.count * inMovie)),
+                  noErr);
+      }
+      time += each.count;
     }
     ASSERT_EQ(save(film, inOnePiece, "saved.mov"), noErr);
     DisposeMovie(film);
@@ -573,7 +596,11 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
     const MovieIn saved("saved.mov");
     Here here(saved.movie);
     for (std::size_t i = 0; i < expected.size(); ++i) {
-      EXPECT_NEAR(static_cast<std::uint8_t>(shown[i * 64 * 64]), expected[i], 2) << i;
+      // Of a long picture it replaces the last repetition by the next one.
+      const bool isReplaced = expected[i] == 0 && i + 1 < expected.size() && expected[i + 1] > 0;
+      if (!isReplaced) {
+        EXPECT_NEAR(static_cast<std::uint8_t>(shown[i * 64 * 64]), expected[i], 2) << i;
+      }
       EXPECT_NEAR(here.picture((static_cast<double>(i) + 0.5) / perSecond), expected[i], 2) << i;
     }
   }
