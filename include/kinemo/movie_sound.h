@@ -1,5 +1,5 @@
 // How loud a movie and its tracks are, and where they are heard. Listeners of the movie hear of changes as
-// properties of class 'audi'.
+// properties of class 'audi'. Exported and extracted sound has the levels of its tracks, not the movie's.
 #pragma once
 
 #include "host/sound.h"

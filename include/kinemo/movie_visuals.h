@@ -28,8 +28,8 @@ OSErr SetMovieVisualContext(Movie movie, KMVisualContext context);
 // Not retained. movieDrawsIntoPort and NULL when the movie draws into a port.
 OSErr GetMovieVisualContext(Movie movie, KMVisualContext* context);
 
-// How the colours are adjusted. 0, 1, 1 and 0 leave them as they are: brightness from -1, black, to 1, white;
-// contrast and saturation from 0, grey; hue from -1 to 1, once round in both directions. The flags are 0.
+// How a visual context adjusts the colours: ports, saved and exported films keep theirs. 0, 1, 1 and 0 change nothing.
+// Brightness from -1, black, to 1, white; contrast, saturation from 0, grey; hue from -1 to 1, once round. Flags are 0.
 OSErr SetMovieVisualBrightness(Movie movie, float brightness, std::uint32_t flags);
 OSErr SetMovieVisualContrast(Movie movie, float contrast, std::uint32_t flags);
 OSErr SetMovieVisualSaturation(Movie movie, float saturation, std::uint32_t flags);
