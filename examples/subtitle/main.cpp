@@ -39,12 +39,14 @@ std::string withoutMarks(std::string text) {
   return text;
 }
 
-// Films are shown as large as the screen allows, so letters in a large one must be large too.
+// Films are shown as large as the screen allows, so letters in a large one must be large too. Lines have up to some
+// 42 letters, about half as wide as high, and fit into a film that was taken upright, too.
 int fontSizeFor(Movie movie) {
   Rect box;
   GetMovieBox(movie, &box);
-  constexpr int least = 18, linesInPicture = 20;
-  return std::max(std::min(box.right - box.left, box.bottom - box.top) / linesInPicture, least);
+  constexpr int least = 18, linesInPicture = 20, heightsInLine = 24;
+  return std::max(std::min((box.right - box.left) / heightsInLine, (box.bottom - box.top) / linesInPicture),
+                  least);
 }
 
 // Below the pictures, in the movie's own time.

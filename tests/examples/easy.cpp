@@ -22,6 +22,7 @@
 
 int runCut(int count, char** arguments);
 int runFrames(int count, char** arguments);
+int runSubtitle(int count, char** arguments);
 
 namespace {
 
@@ -702,6 +703,37 @@ TEST(Easy, FilmsAreCutBetweenPictures) {
     EXPECT_EQ(std::uint8_t(seen.front()), 4 * first) << rate;
     EXPECT_EQ(std::uint8_t(seen.back()), 4 * (end - 1)) << rate;
   }
+}
+
+TEST(Easy, LongSubtitlesFitBelowAFilmThatWasTakenUpright) {
+  constexpr int width = 720, height = 1280;
+  EXPECT_EQ(easy::run([] {
+              easy::NewFilm film("film.mov", width, height);
+              film.addFrame('raw ', 1, 1, std::string("\xFF\0\0\0", 4), 2);
+              film.save();
+            }),
+            0);
+  std::ofstream("texts.srt") << "1\n00:00:00,000 --> 00:00:02,000\n"
+                                "Who will warm the summer room tomorrow morning?\n"
+                                "Who will warm the summer room tomorrow evening?\n";
+  EXPECT_EQ(run(runSubtitle, {"subtitle", "film.mov", "texts.srt", "titled.mov"}), 0);
+  EXPECT_EQ(easy::run([] {
+              const easy::Film film = easy::open("titled.mov");
+              Rect box;
+              GetMovieBox(film, &box);
+              const easy::Canvas canvas(width, box.bottom);
+              easy::draw(film, canvas);
+              const auto hasLetters = [&](int top, int bottom) {
+                for (int y = top; y < bottom; ++y) {
+                  for (int x = 0; x < width; ++x)
+                    if (canvas.row(y)[4 * x + 1]) return true;
+                }
+                return false;
+              };
+              EXPECT_TRUE(hasLetters(height, box.bottom));
+              EXPECT_FALSE(hasLetters(box.bottom - 4, box.bottom)) << "a line is cut off";
+            }),
+            0);
 }
 
 TEST(Easy, SoundIsAsHighAsItWas) {
