@@ -13,10 +13,10 @@
 namespace {
 
 constexpr std::size_t mostMarks = 4;
-constexpr std::size_t mostWithPart = 2 * mostMarks;
-constexpr std::size_t mostOfAll = mostWithPart + 2;  // where most is silence
+constexpr std::size_t mostOfAll = 2 * mostMarks + 2;  // with those of what is played
 constexpr std::int64_t largestMark = 1024;
 constexpr std::size_t sizeOfBeginning = 8;
+constexpr std::size_t largestSample = 24;
 constexpr std::int64_t allOfIt = std::numeric_limits<std::int64_t>::max();
 
 // The lower halves of the checksums that begin at each of these bytes, many at a time.
@@ -29,18 +29,21 @@ void addToSums(std::vector<std::uint16_t>& sums, const char* bytes, std::size_t 
   }
 }
 
-// Where there is something else than silence or one colour, which repeat samples of up to 24 bytes.
+// Where there is something else than silence or one colour, which repeat one small sample.
 std::size_t startOfVaried(std::string_view bytes) {
-  constexpr std::size_t largestSample = 24;
   const std::size_t sample =
       bytes.size() > 2 * largestSample ? largestSample : std::min<std::size_t>(bytes.size(), 1);
   const std::string_view next = bytes.substr(sample);
   return sample + static_cast<std::size_t>(std::ranges::mismatch(next, bytes).in1 - next.begin());
 }
 
+bool isAlike(const ClipMark& mark, const SeenMark& there) {
+  return mark.all != 0 && there.mark.all == mark.all;
+}
+
 // What lies at the place of a mark. The file may end there, or have zeros as room for what is yet to come: a new mark ends
 // before them.
-ClipMark lookAt(ComponentInstance data, ClipMark mark, bool isNew, bool* isAnything = nullptr) {
+SeenMark lookAt(ComponentInstance data, ClipMark mark, bool isNew) {
   char room[largestMark];
   const auto read = [&](std::size_t size) -> std::string_view {
     const auto count = static_cast<std::int64_t>(size);
@@ -50,7 +53,6 @@ ClipMark lookAt(ComponentInstance data, ClipMark mark, bool isNew, bool* isAnyth
   std::string_view bytes = read(size);
   if (bytes.empty() && size > sizeOfBeginning) bytes = read(sizeOfBeginning);
   const std::size_t sizeOfSeen = bytes.find_last_not_of('\0') + 1;
-  if (isAnything) *isAnything |= sizeOfSeen > 0;
   if (isNew) {
     bytes = bytes.substr(0, sizeOfSeen);
     if (!bytes.empty()) mark.size = static_cast<std::uint32_t>(bytes.size());
@@ -58,63 +60,76 @@ ClipMark lookAt(ComponentInstance data, ClipMark mark, bool isNew, bool* isAnyth
   const std::size_t few = std::min<std::size_t>(mark.size, sizeOfBeginning);
   mark.beginning = !bytes.empty() && bytes.size() >= few ? checksumOf(bytes.substr(0, few)) : 0;
   mark.all = !bytes.empty() && bytes.size() == mark.size ? checksumOf(bytes) : 0;
-  return mark;
+  return {mark, sizeOfSeen > 0, startOfVaried(bytes) < bytes.size()};
 }
-ClipMark lookAt(ComponentInstance data, const ClipMark& mark) { return lookAt(data, mark, mark.all == 0); }
+SeenMark lookAt(ComponentInstance data, const ClipMark& mark) { return lookAt(data, mark, mark.all == 0); }
 
-// Whether there is anything but zeros, as far as some places tell.
-bool isAnythingBetween(ComponentInstance data, std::int64_t start, std::int64_t end) {
-  constexpr std::int64_t places = 64;
-  const std::int64_t step = std::max((end - start) / places, largestMark);
+// A mark whose first bytes tell too, by which a clip is found that lies elsewhere in its file. Where they do, it begins at the
+// start: there may be one already.
+std::optional<ClipMark> findTelling(ComponentInstance data, std::int64_t start, std::int64_t end) {
+  constexpr std::uint32_t leastSize = 16;
   char room[largestMark];
-  for (std::int64_t at = start; at <= end - largestMark; at += step) {
-    if (readData(data, at, room, largestMark) != noErr) return false;
-    if (std::ranges::any_of(room, [](char byte) { return byte != 0; })) return true;
+  const std::int64_t size = std::min(end - start, largestMark);
+  if (readData(data, start, room, size) != noErr) return std::nullopt;
+  const std::string_view bytes(room, static_cast<std::size_t>(size));
+  const std::string_view few = bytes.substr(0, sizeOfBeginning);
+  std::size_t same = startOfVaried(bytes);
+  if (same < 2 * largestSample && few.find_first_not_of(few.front()) != few.npos) same = 0;
+  if (same == bytes.size()) return std::nullopt;
+  const auto left = static_cast<std::uint32_t>(bytes.size() - same);
+  const ClipMark found = lookAt(data, {start + static_cast<std::int64_t>(same), left, 0, 0}, true).mark;
+  return found.all != 0 && found.size >= leastSize ? std::optional(found) : std::nullopt;
+}
+// The first and the last one in a stretch, as far as some hundred places tell.
+std::vector<ClipMark> findTellingEnds(ComponentInstance data, std::int64_t start, std::int64_t end) {
+  constexpr std::int64_t mostPlaces = 512;
+  const std::int64_t step = std::max(largestMark, limitedDifference(end, start) / mostPlaces);
+  std::vector<ClipMark> found;
+  for (std::int64_t at = start; at < end && found.empty(); at = limitedSum(at, step)) {
+    if (const std::optional<ClipMark> first = findTelling(data, at, end)) found.push_back(*first);
   }
-  return false;
+  for (std::int64_t at = end - largestMark; found.size() == 1 && at > found.front().start; at -= step) {
+    if (const std::optional<ClipMark> last = findTelling(data, at, end)) found.push_back(*last);
+  }
+  return found;
 }
 
-std::vector<ClipMark> lookAt(ComponentInstance data, const std::vector<ClipMark>& marks, std::int64_t here) {
-  std::vector<ClipMark> there;
+std::vector<SeenMark> lookAt(ComponentInstance data, const std::vector<ClipMark>& marks, std::int64_t here) {
+  std::vector<SeenMark> there;
   bool isAnything = false, isAnySame = false;
   for (const ClipMark& mark : marks) {
-    there.push_back(mark.start <= here - mark.size ? lookAt(data, mark, mark.all == 0, &isAnything)
-                                                   : ClipMark{mark.start, mark.size, 0, 0});
-    isAnySame |= mark.all != 0 && there.back().all == mark.all;
+    there.push_back(mark.start <= here - mark.size ? lookAt(data, mark)
+                                                   : SeenMark{{mark.start, mark.size, 0, 0}});
+    isAnything |= there.back().isAnything;
+    isAnySame |= isAlike(mark, there.back());
   }
   // Where a film was cut off and saved again there can be nothing but zeros, which tell nothing. But another clip can have
   // its silence there, and pictures between.
   if (!isAnything && !isAnySame && !marks.empty() &&
-      !isAnythingBetween(data, marks.front().start, std::min<std::int64_t>(marks.back().start, here))) {
-    for (ClipMark& mark : there) mark.beginning = mark.all = 0;
+      findTellingEnds(data, marks.front().start, std::min<std::int64_t>(marks.back().start, here)).empty()) {
+    for (SeenMark& seen : there) seen.mark.beginning = seen.mark.all = 0;
   }
   return there;
 }
 
-// Where in a place there is something to know a clip by: silence, and pictures of one colour, lie alike in many places.
-std::optional<ClipMark> findVaried(ComponentInstance data, const ClipMark& place, std::int64_t here) {
-  constexpr std::uint32_t leastSize = 16;
-  char room[largestMark];
-  const std::uint32_t size = std::min<std::uint32_t>(place.size, largestMark);
-  if (place.start > here - size || readData(data, place.start, room, size) != noErr) return std::nullopt;
-  const auto same = static_cast<std::uint32_t>(startOfVaried({room, size}));
-  const ClipMark varied = lookAt(data, {place.start + same, size - same, 0, 0});
-  return varied.all != 0 && varied.size >= leastSize ? std::optional(varied) : std::nullopt;
-}
-
-Likeness compare(const ClipMark& mark, const ClipMark& there) {
+Likeness compare(const ClipMark& mark, const SeenMark& there) {
   const auto differ = [](std::uint32_t a, std::uint32_t b) { return a != 0 && b != 0 && a != b; };
-  if (differ(mark.beginning, there.beginning) || differ(mark.all, there.all)) return Likeness::other;
-  return mark.all != 0 && there.all != 0 ? Likeness::same : Likeness::unknown;
+  if (differ(mark.beginning, there.mark.beginning) || differ(mark.all, there.mark.all))
+    return Likeness::other;
+  return isAlike(mark, there) && there.isTelling ? Likeness::same : Likeness::unknown;
 }
-Likeness compare(const std::vector<ClipMark>& marks, const std::vector<ClipMark>& there) {
-  Likeness likeness = Likeness::unknown;
+// A clip of nothing but silence is known by all of it.
+Likeness compare(const std::vector<ClipMark>& marks, const std::vector<SeenMark>& there) {
+  bool isAnySame = false;
+  int known = 0, alike = 0;
   for (std::size_t i = 0; i < marks.size(); ++i) {
     const Likeness one = compare(marks[i], there[i]);
     if (one == Likeness::other) return one;
-    if (one == Likeness::same) likeness = one;
+    isAnySame |= one == Likeness::same;
+    known += marks[i].all != 0;
+    alike += isAlike(marks[i], there[i]);
   }
-  return likeness;
+  return isAnySame || (alike > 0 && alike == known) ? Likeness::same : Likeness::unknown;
 }
 
 // How many bytes can be read without asking a server, and what changes with the bytes. Data in memory has neither.
@@ -186,47 +201,35 @@ bool ClipMarks::isWhole(ComponentInstance data) {
   there_ = lookAt(data, marks_, now->here);
   isOther_ = compare(marks_, there_) == Likeness::other;
   for (std::size_t i = 0; !isOther_ && i < marks_.size(); ++i) {
-    if (marks_[i].all == 0 && there_[i].all != 0) marks_[i] = there_[i];
+    if (marks_[i].all == 0 && there_[i].mark.all != 0) marks_[i] = there_[i].mark;
   }
   return !isOther_ && !isCutShort_;
 }
 
-bool ClipMarks::isAround(const ClipMarks& part, const std::vector<ClipMark>& there, std::int64_t size) const {
+bool ClipMarks::isAround(const ClipMarks& part, const std::vector<SeenMark>& there, std::int64_t size) const {
   if (part.marks_.empty() || part.end_ > size) return false;
-  bool isSame = false;
+  bool areAlike = false, isAnySame = false;  // the marks up to this one
   for (std::size_t i = 0; i < marks_.size(); ++i) {
     const Likeness likeness = compare(marks_[i], there[i]);
+    const bool isOneAlike = isAlike(marks_[i], there[i]);
     if (marks_[i].start <= part.start()) {
-      isSame = likeness == Likeness::same;  // the last one of these counts
+      areAlike = isOneAlike;
+      isAnySame &= isOneAlike;
     } else if (likeness == Likeness::other) {
       return false;
     }
+    isAnySame |= likeness == Likeness::same;
     // Zeros at its end are left out of a mark.
     const bool isBehind = limitedSum(marks_[i].start, largestMark) >= part.end_;
-    if (isBehind && isSame && likeness == Likeness::same) return true;
+    if (isBehind && areAlike && isOneAlike && isAnySame) return true;
   }
   return false;
 }
 bool ClipMarks::hasStill(const ClipMarks& part) const { return isAround(part, there_, size_); }
 
 Likeness ClipMarks::compareWith(ComponentInstance data, const ClipMarks* part) const {
-  const std::vector<ClipMark> there = lookAt(data, marks_, allOfIt);
+  const std::vector<SeenMark> there = lookAt(data, marks_, allOfIt);
   return part && isAround(*part, there, allOfIt) ? Likeness::same : compare(marks_, there);
-}
-
-void ClipMarks::markPart(ComponentInstance data, const ClipMarks& part) {
-  const std::optional<Bytes> now = bytesOf(data);
-  if (!now) return;
-  std::vector<ClipMark> added = part.marks_;
-  std::erase_if(added, [&](const ClipMark& mark) {
-    return std::ranges::any_of(marks_, [&](const ClipMark& own) { return own.start == mark.start; });
-  });
-  added = lookAt(data, added, now->here);
-  std::erase_if(added, [](const ClipMark& mark) { return mark.all == 0; });
-  if (added.empty() || !isWhole(data)) return;
-  while (marks_.size() > mostMarks) marks_.erase(marks_.begin() + 1);
-  marks_.insert(marks_.end(), added.begin(), added.end());
-  set(std::vector(marks_));
 }
 
 bool ClipMarks::areSeen() const {
@@ -234,42 +237,51 @@ bool ClipMarks::areSeen() const {
   return !isAnyKnown || there_.size() != marks_.size() || compare(marks_, there_) == Likeness::same;
 }
 
-bool ClipMarks::lieInSilence(ComponentInstance data) const {
-  const std::optional<Bytes> now = isSearched_ || marks_.empty() ? std::nullopt : bytesOf(data);
-  return now && std::ranges::none_of(marks_, [&](const ClipMark& mark) {
-           return findVaried(data, mark, now->here).has_value();
-         });
-}
-void ClipMarks::markSound(ComponentInstance data, const std::vector<ClipMark>& places, bool canBeSilent) {
+void ClipMarks::markPart(ComponentInstance data, const ClipMarks& part, bool canBeSilent) {
   const std::optional<Bytes> now = bytesOf(data);
-  if (!now) return;
-  std::vector<ClipMark> marks = marks_, varied;
-  const auto isVaried = [&](const ClipMark& place) {
-    const std::optional<ClipMark> found = findVaried(data, place, now->here);
-    if (found) varied.push_back(*found);
-    return found.has_value();
+  if (!now || !isWhole(data)) return;
+  const std::int64_t start = part.start(), end = part.end_;
+  std::vector<ClipMark> added = part.marks_;
+  const auto isKnown = [&](const ClipMark& mark) {
+    return std::ranges::any_of(marks_, [&](const ClipMark& own) { return own.start == mark.start; });
   };
-  std::size_t first = 0, end = places.size();
-  while (first < end && !isVaried(places[first])) ++first;
-  while (end > first + 1 && !isVaried(places[end - 1])) --end;
-  if (!varied.empty() || canBeSilent) {
-    // Now the zeros are known to be the clip's: another mark may move into silence, and sound into this one.
-    for (ClipMark& mark : marks) {
-      const bool isHere = mark.start <= now->here - mark.size;  // nobody waits for a server
-      if (mark.all == 0 && isHere) mark = lookAt(data, mark, false);
+  std::erase_if(added, isKnown);
+  std::vector<SeenMark> seen = lookAt(data, added, now->here);
+  std::ranges::transform(seen, added.begin(), &SeenMark::mark);
+  seen.insert(seen.end(), there_.begin(), there_.end());
+
+  const bool isNewPart = std::ranges::any_of(added, [](const ClipMark& mark) { return mark.all != 0; });
+  if (isNewPart || !isSearched_) {
+    std::vector<ClipMark> telling = findTellingEnds(data, start, std::min(end, now->here));
+    if (telling.empty() ? canBeSilent : std::ranges::none_of(seen, &SeenMark::isTelling)) {
+      // Now the zeros are known to be the clip's: another mark may move into silence, and sound into this one.
+      for (std::vector<ClipMark>* const marks : {&marks_, &added}) {
+        for (ClipMark& mark : *marks) {
+          const bool isHere = mark.start <= now->here - mark.size;  // nobody waits for a server
+          if (mark.all == 0 && isHere) mark = lookAt(data, mark, false).mark;
+        }
+      }
+      lookAgain();
     }
-    while (!varied.empty() && marks.size() > mostWithPart) marks.erase(marks.begin() + 1);
-    marks.insert(marks.end(), varied.begin(), varied.end());
-    set(marks);
+    std::erase_if(telling, isKnown);
+    added.insert(added.end(), telling.begin(), telling.end());
   }
-  isSearched_ = now->here >= end_;
+  std::erase_if(added, [](const ClipMark& mark) { return mark.all == 0; });
+  if (!added.empty()) {
+    while (marks_.size() > 1 && marks_.size() + added.size() > mostOfAll) marks_.erase(marks_.begin() + 1);
+    marks_.insert(marks_.end(), added.begin(), added.end());
+    set(std::vector(marks_));
+  }
+  isSearched_ = now->here >= end;
 }
 
 void ClipMarks::set(std::span<const ClipMark> marks) {
   marks = marks.first(std::min(marks.size(), mostOfAll));
   marks_.assign(marks.begin(), marks.end());
-  std::ranges::sort(marks_, {},
-                    [](const ClipMark& mark) -> std::int64_t { return mark.start; });  // a file may lie
+  const auto startOf = [](const ClipMark& mark) -> std::int64_t { return mark.start; };
+  std::ranges::sort(marks_, {}, startOf);  // a file may lie
+  const auto same = std::ranges::unique(marks_, {}, startOf);
+  marks_.erase(same.begin(), same.end());
   isSearched_ = false;
   lookAgain();
 }
@@ -311,14 +323,14 @@ bool ClipMarks::areFurtherOn(ComponentInstance data, std::int64_t distance, cons
                              std::uint32_t leastSize) const {
   std::int64_t size = 0;
   if (getFinalDataSize(data, &size) != noErr) return false;
-  std::vector<ClipMark> there;
+  std::vector<SeenMark> there;
   std::uint32_t sizeOfSame = 0;
   bool areAllSame = limitedSum(end_, distance) <= size;
   for (const ClipMark& mark : marks_) {
     const std::int64_t start = limitedSum(mark.start, distance);
-    there.push_back(start < 0 ? ClipMark{mark.start, mark.size, 0, 0}
+    there.push_back(start < 0 ? SeenMark{{mark.start, mark.size, 0, 0}}
                               : lookAt(data, {start, mark.size, mark.beginning, mark.all}));
-    const bool isSame = mark.all != 0 && there.back().all == mark.all;
+    const bool isSame = isAlike(mark, there.back());
     if (isSame) sizeOfSame += mark.size;
     areAllSame &= isSame || mark.all == 0;
   }

@@ -8,6 +8,13 @@
 #include "host/components.h"
 #include "kinemo/own_plug_ins/clip_marks.h"
 
+// What was found at the place of a mark.
+struct SeenMark {
+  ClipMark mark;
+  bool isAnything = false;  // but zeros
+  bool isTelling = false;   // silence, and pictures of one colour, lie alike in many places
+};
+
 class ClipMarks {
  public:
   // Samples come in that lie side by side.
@@ -21,8 +28,8 @@ class ClipMarks {
   // What was found then: that other bytes lie there, or that the file ends before the last sample.
   bool isOther() const { return isOther_; }
   bool isCutShort() const { return isCutShort_; }
-  // Whether a part of the clip is the same, whatever has become of the others: it lies between marks that are. The part's own
-  // marks need not have been looked at.
+  // Whether a part of the clip is the same, whatever has become of the others: it lies among marks that are, and not all of
+  // them in silence. The part's own marks need not have been looked at.
   bool hasStill(const ClipMarks& part) const;
   Likeness compareWith(ComponentInstance data, const ClipMarks* part = nullptr) const;
 
@@ -32,13 +39,9 @@ class ClipMarks {
   // silence, which tells nothing.
   bool areSeen() const;
   // Lets a part be known also when the others are no longer the same. Of a clip that has changed nobody can tell the bytes.
-  void markPart(ComponentInstance data, const ClipMarks& part);
-  // Silence, and pictures of one colour, lie alike in many places. Whether there is nothing else at the marks, as far as
-  // nobody has looked elsewhere in the clip.
-  bool lieInSilence(ComponentInstance data) const;
-  // Then marks those of these places, the first and the last, where there is something to know the clip by. Sound can also be
-  // silent all through, and is known by that.
-  void markSound(ComponentInstance data, const std::vector<ClipMark>& places, bool canBeSilent);
+  // Also marks the first and the last place that tell something, which can be a picture between silent sound: of a clip that
+  // was cut short only the beginning can tell. Sound can also be silent all through, and is known by that.
+  void markPart(ComponentInstance data, const ClipMarks& part, bool canBeSilent);
   // Whether the clip lies so much further on in this data, or at least what is played of it, as far as so many bytes tell.
   bool areFurtherOn(ComponentInstance data, std::int64_t distance, const ClipMarks* part,
                     std::uint32_t leastSize) const;
@@ -55,13 +58,13 @@ class ClipMarks {
   std::int64_t placeBehind(std::size_t index) const;
   void insert(std::size_t index, std::int64_t start, std::int64_t end);
 
-  bool isAround(const ClipMarks& part, const std::vector<ClipMark>& there, std::int64_t size) const;
+  bool isAround(const ClipMarks& part, const std::vector<SeenMark>& there, std::int64_t size) const;
 
   std::vector<ClipMark> marks_;
-  std::vector<ClipMark> there_;  // what was found at their places
+  std::vector<SeenMark> there_;  // what was found at their places
   std::int64_t size_ = 0;        // of the file
   std::int64_t end_ = 0;
   std::optional<std::uint64_t> change_;  // for which the answer is
   bool isOther_ = false, isCutShort_ = false;
-  bool isSearched_ = false;  // for what is not silent
+  bool isSearched_ = false;  // for places that tell something
 };

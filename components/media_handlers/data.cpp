@@ -291,37 +291,17 @@ const ClipMarks* MediaData::playedPart(std::int16_t index) {
   return foundPart(index);
 }
 
-// Some hundred at most, from the first row to the last one.
-static std::vector<ClipMark> placesAcross(const std::vector<SampleRow>& rows) {
-  constexpr std::int64_t mostPlaces = 512, largestPlace = 1024;
-  std::int64_t size = 0, passed = 0, next = 0;
-  for (const SampleRow& row : rows) size += row.size;
-  const std::int64_t step = std::max(largestPlace, size / mostPlaces);
-  std::vector<ClipMark> places;
-  for (const SampleRow& row : rows) {
-    for (; next < passed + row.size; next += step) {
-      const std::int64_t at = next - passed;
-      places.push_back(
-          {row.start + at, static_cast<std::uint32_t>(std::min(largestPlace, row.size - at)), 0, 0});
-    }
-    passed += row.size;
-  }
-  return places;
-}
 void MediaData::markPlayed(const std::vector<std::int16_t>& indexes) {
   findPlayedParts();
   MediaHandler* const handler = media_.empty() ? nullptr : handlerBehind(media_.front());
+  const bool isSound = handler && handler->samples().holdSound();
   for (const std::int16_t index : indexes) {
     Place* const found = place(index);
     if (!found || !ComponentInstance{found->handler} || isMissing(index) || hasChanged(index) ||
         !found->marks.areSeen())
       continue;
-    if (const ClipMarks* const played = foundPart(index)) found->marks.markPart(found->handler, *played);
-    if (handler && !hasChanged(index) && found->marks.lieInSilence(found->handler)) {
-      found->marks.markSound(found->handler,
-                             placesAcross(handler->samples().rowsIn(std::max<std::int16_t>(index, 1))),
-                             handler->samples().holdSound());
-    }
+    const ClipMarks* const played = foundPart(index);
+    found->marks.markPart(found->handler, played ? *played : found->marks, isSound);
   }
 }
 bool MediaData::getFile(std::int16_t index, OwnedHandle* dataRef, OSType* type) const {

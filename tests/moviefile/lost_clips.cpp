@@ -318,6 +318,23 @@ TEST_F(LostClips, AreKnownByTheLittleThatIsHeardWhereMostIsSilence) {
       EXPECT_EQ(plays(), "") << at << ", another one";
     }
   }
+  // Of another one that was copied only in part there is hardly more than the silence.
+  const std::string silence(17'000, '\0');
+  makeWave(sound, silence + letters(1, 23'000));
+  makeProject({sound});
+  makeWave(sound, silence + letters(2, 3000));
+  EXPECT_EQ(plays(), "");
+  // A mark that begins with silence does not show where the clip is.
+  const std::string knock = std::string(26'000, '\0') + letters(1, 200) + std::string(13'800, '\0');
+  makeWave(sound, knock);
+  Movie clip = open(sound), project = NewMovie(0);
+  const TimeValue quarter = GetMovieDuration(clip) / 4;
+  EXPECT_EQ(InsertMovieSegment(clip, project, quarter, 2 * quarter, 0), noErr);
+  DisposeMovie(clip);
+  saveNew(project);
+  const std::string middle = samplesIn(plays());
+  makeWave(sound, knock, 600);
+  EXPECT_EQ(samplesIn(plays()), middle);
   // Where nothing at all is heard, or the same again and again, the clip begins where its file's sound does.
   std::string beats;
   while (beats.size() < 40'000) beats += letters(1, 250);
@@ -352,6 +369,23 @@ TEST_F(LostClips, AreReadWithTheirSilentSoundWhereAnotherProgramHasMovedBoth) {
       saveAgain("home/project/film.mov");
     }
   }
+}
+
+// Other pictures would be heard as noise in place of the silence between them.
+TEST_F(LostClips, AreMissingWithTheirSilentSoundWhenTheyWereRenderedAnew) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const std::string clip = "disk/card/clip.mov";
+  const auto render = [&](const std::string& pictures) {
+    return ffmpeg("-f lavfi -i " + pictures + "=size=64x48:rate=10 -f lavfi -i anullsrc=r=44100:cl=mono" +
+                  " -t 1 -c:v mjpeg -c:a pcm_s16be " + (folder_ / "home/rendered.mov").string());
+  };
+  ASSERT_TRUE(render("testsrc"));
+  copy("home/rendered.mov", clip);
+  makeProject({clip});
+  EXPECT_NE(plays(), "");
+  ASSERT_TRUE(render("testsrc2"));
+  copy("home/rendered.mov", clip);
+  EXPECT_EQ(plays(), "");
 }
 
 TEST_F(LostClips, AreReadWhereTheyLieNowAlsoWhenWhatWasCutOffHasChanged) {
@@ -475,8 +509,9 @@ TEST_F(LostClips, AreMissingWhenOnlyTheirEndWasRenderedAnew) {
 // What nobody plays may change. But when it is played again, it must not be taken from the other clip.
 TEST_F(LostClips, AreThereWhenOnlyWhatWasCutOffWasRenderedAnew) {
   const std::string clip = "disk/card/clip.mov";
-  const std::string title(3000, 't'), film(9000, 'f'), credits(9000, 'c'), more(9000, 'm');
-  const std::string corrected(9000, 'd'), other(9000, 'o'), retitled(3000, 'l');
+  const std::string title = letters(1), film = letters(2, 9000), credits = letters(3, 9000),
+                    more = letters(4, 9000), corrected = letters(5, 9000), other = letters(6, 9000),
+                    retitled = letters(7);
   makeFilm(clip, {title.c_str(), film.c_str(), credits.c_str(), more.c_str()});
   makeProject({clip});
   Movie project = open("home/project/film.mov");
