@@ -278,10 +278,10 @@ void ClipMarks::markPart(ComponentInstance data, const ClipMarks& part, bool can
 void ClipMarks::set(std::span<const ClipMark> marks) {
   marks = marks.first(std::min(marks.size(), mostOfAll));
   marks_.assign(marks.begin(), marks.end());
-  const auto startOf = [](const ClipMark& mark) -> std::int64_t { return mark.start; };
-  std::ranges::sort(marks_, {}, startOf);  // a file may lie
-  const auto same = std::ranges::unique(marks_, {}, startOf);
-  marks_.erase(same.begin(), same.end());
+  std::ranges::sort(marks_, {},
+                    [](const ClipMark& mark) -> std::int64_t { return mark.start; });  // a file may lie
+  const auto isInOnePlace = [](const ClipMark& a, const ClipMark& b) { return a.start == b.start; };
+  marks_.erase(std::unique(marks_.begin(), marks_.end(), isInOnePlace), marks_.end());
   isSearched_ = false;
   lookAgain();
 }
