@@ -159,34 +159,58 @@ void FramesAhead::keepFrameOf(VIPixelBufferRef picture, const AVFrame& frame) {
 
 void FramesAhead::run() {
   for (;;) {
-    Work next;
+    Work next{};
+    bool mustForget = false;
     {
       Lock lock(mutex_);
       hasNews_.wait(lock.toWait(), [this] {
         mutex_.isHeld();
-        return ends_ || mustForget_ || !work_.empty();
+        return ends_ || mustForget_ || !work_.empty() || !left_.empty();
       });
       if (ends_) return;
-      if (!std::exchange(mustForget_, false)) {
+      mustForget = std::exchange(mustForget_, false);
+      if (!mustForget && !work_.empty()) {
         next = std::move(work_.front());
         work_.pop_front();
       }
     }
-    if (next.number != 0) {
-      decode(next);
-    } else {
+    if (mustForget) {
+      left_.clear();
       avcodec_flush_buffers(decoder_.context());
+      continue;
     }
+    if (next.packet) {
+      decode(next);
+    } else if (next.number != 0) {
+      finishFrames(next.number);
+    }
+    showLeft();
   }
+}
+
+// The next frames can begin another clip: the decoder gets them before these have their pixels.
+void FramesAhead::finishFrames(std::int64_t last) {
+  decoder_.decode(nullptr, [this](const AVFrame& frame) {
+    if (Frame left{av_frame_clone(&frame)}) left_.push_back(std::move(left));
+  });
+  avcodec_flush_buffers(decoder_.context());
+  lastLeft_ = last;
+}
+
+void FramesAhead::showLeft() {
+  if (!left_.empty()) {
+    show(*left_.front());
+    left_.pop_front();
+  }
+  if (left_.empty()) completeBefore(lastLeft_ + 1);
 }
 
 void FramesAhead::decode(const Work& work) {
   // An error may be that of an earlier frame.
-  decoder_.decode(work.packet.get(), [this](const AVFrame& frame) { show(frame); });
-  if (!work.packet) {
-    avcodec_flush_buffers(decoder_.context());
-    return completeBefore(work.number + 1);
-  }
+  decoder_.decode(work.packet.get(), [this](const AVFrame& frame) {
+    while (!left_.empty()) showLeft();
+    show(frame);
+  });
   // No format lets a frame wait for more than 16 others.
   constexpr int mostReordered = 16;
   completeBefore(work.number - decoder_.context()->thread_count - mostReordered);

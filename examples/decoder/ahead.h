@@ -57,6 +57,8 @@ class FramesAhead : public std::enable_shared_from_this<FramesAhead> {
   OSErr begin(ImageDescriptionHandle description);
   void run();
   void decode(const Work& work);
+  void finishFrames(std::int64_t last);
+  void showLeft();
   void show(const AVFrame& frame);
   void keepFrameOf(VIPixelBufferRef picture, const AVFrame& frame);
   void complete(std::int64_t number, OSErr error, int flags, VIPixelBufferRef buffer = nullptr);
@@ -64,7 +66,9 @@ class FramesAhead : public std::enable_shared_from_this<FramesAhead> {
 
   Decoder decoder_;
   PixelMaker pixels_;
-  bool hasThread_ = false;  // which has the two above
+  std::deque<Frame> left_;  // that the decoder gave back when nothing followed, and the last of their numbers
+  std::int64_t lastLeft_ = 0;
+  bool hasThread_ = false;  // which has those above
   PixelMaker pixelsOfLarger_;
   std::int64_t last_ = 0;
 

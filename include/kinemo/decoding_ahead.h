@@ -23,7 +23,8 @@
 inline constexpr OSType decodingAhead = 'ahea';         // their class
 inline constexpr OSType decodesAhead = 'deco';          // before anything else happens with the instance
 inline constexpr OSType nothingFollowsFrames = 'last';  // all frames are to be completed. A key frame is next
-// The last one also comes to instances that make each picture at once: the next key frame may be one of another clip, and
+// Behind the last one a key frame can come before the others are completed, as where a film goes round in a loop.
+// That property also comes to instances that make each picture at once: the next key frame may be one of another clip, and
 // nothing that is wanted builds on frames before it. Those who answer an error get all frames behind it too.
 // A Rect at 0, 0: pictures are seen in this size from now on, and buffers of it will do in place of those in `bufferPool`.
 // Who cannot make such pictures answers an error, and makes whole ones.
