@@ -112,22 +112,31 @@ bool isBehindOthers(const Display& display) {
   return display.clip && EmptyRgn(display.clip.get()) && !display.output.context();
 }
 
-// The first sample of another clip that the track comes to within a second; 0: there is none.
-std::int64_t nextClip(MediaHandler* handler, const ShownSample& shown, TimeValue time) {
+// The moment that follows, which is the beginning at the end of a loop.
+TimeValue64 behind(const Display& display, TimeValue64 moment) {
+  const TimeBase base = GetMovieTimeBase(GetTrackMovie(display.track));
+  TimeRecord start{}, stop{};
+  GetTimeBaseStartTime(base, display.movieScale, &start);
+  GetTimeBaseStopTime(base, display.movieScale, &stop);
+  return GetTimeBaseFlags(base) & timeBaseLoops && moment >= stop.value ? start.value : moment;
+}
+
+// Another clip that the track comes to within a second, which can be its first one again.
+NextClip nextClip(MediaHandler* handler, const ShownSample& shown, TimeValue time) {
   const Display& display = handler->display;
-  if (display.rate <= 0 || display.isHidden()) return 0;
+  if (display.rate <= 0 || display.isHidden()) return {};
   const bool rests = shown.number == display.restsWith;
   TimeValue64 end = shown.end;
   PlayedEdit edit{};
   if (!rests && KMGetPlayedEdit(display.track, time, &edit)) end = edit.end;
-  if (secondsUntil(display, end, time) > 1) return 0;
+  if (secondsUntil(display, end, time) > 1) return {};
   const auto sampleAt = [&](TimeValue64 moment) {
     return shownSampleAt(handler, static_cast<TimeValue>(moment)).number;
   };
-  const std::int64_t next = sampleAt(end);
+  const std::int64_t last = sampleAt(end - 1), next = sampleAt(behind(display, end));
   constexpr std::int64_t fewFrames = 8;  // which are stored in another order, or were cut out
-  const bool goesOn = !rests && std::abs(next - sampleAt(end - 1)) <= fewFrames;
-  return goesOn ? 0 : next;
+  const bool goesOn = !rests && std::abs(next - last) <= fewFrames;
+  return goesOn ? NextClip{} : NextClip{last, next};
 }
 
 // A codec needs much memory, and other clips want its processors. It ends where the track shows nothing, or one picture for

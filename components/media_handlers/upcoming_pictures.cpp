@@ -1,6 +1,7 @@
 #include "upcoming_pictures.h"
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <iterator>
 #include <utility>
@@ -69,7 +70,7 @@ Rect UpcomingPictures::wholeSize() const {
 
 // What the window has no pixels for is much work for nothing.
 void UpcomingPictures::tellSize() {
-  if (!description_) return;
+  if (!codec_) return;
   const Rect size = neededSize(&handler_, wholeSize());
   if (std::exchange(size_, size) != size)
     KMSetComponentProperty(codec_, decodingAhead, sizeOfPictures, sizeof size, &size);
@@ -91,9 +92,44 @@ bool UpcomingPictures::begin(Component codec, std::int64_t keyFrame, bool goesBa
     }
     description_ = std::move(description);
   }
+  startAt(keyFrame, goesBack);
+  return true;
+}
+
+void UpcomingPictures::startAt(std::int64_t keyFrame, bool goesBack) {
   start_ = next_ = keyFrame;
+  last_ = INT64_MAX;
   goesBack_ = goesBack;
   state_ = State::goesOn;
+}
+
+// Some of those before it may be stored behind it.
+void UpcomingPictures::stopBehind(std::int64_t sample) {
+  constexpr std::int64_t mostReordered = 16;
+  const Samples& samples = handler_.samples();
+  last_ = sample;
+  for (std::int64_t i = sample + 1; i <= std::min(samples.count(), sample + mostReordered); ++i)
+    if (samples.displayTimeOf(i) < samples.displayTimeOf(sample)) last_ = i;
+}
+
+bool UpcomingPictures::canGoOnWith(std::int64_t sample) const {
+  OwnedHandle description;
+  return session_ && state_ != State::failed &&
+         copySampleDescription(&handler_, sample, description.out()) == noErr &&
+         describeSameImages(description_, description);
+}
+
+bool UpcomingPictures::takeOver(std::int64_t keyFrame) {
+  OwnedHandle description;
+  if (other_.state_ != State::finished || other_.next_ <= other_.last_ ||
+      copySampleDescription(&handler_, keyFrame, description.out()) != noErr)
+    return false;
+  end();
+  session_ = std::move(other_.session_);
+  codec_ = std::move(other_.codec_);
+  description_ = std::move(description);
+  size_ = other_.size_;
+  startAt(keyFrame, false);
   return true;
 }
 
@@ -150,17 +186,19 @@ void UpcomingPictures::finish() {
 }
 
 std::int64_t UpcomingPictures::add(bool isSeen) {
+  static std::atomic<std::int64_t> latest = 0;  // of all: one codec can have frames of several
+  const std::int64_t number = ++latest;
   const Lock lock(mutex_);
-  Frame& frame = frames_[++number_];
+  Frame& frame = frames_[number];
   frame.sample = next_;
   frame.isSeen = isSeen;
-  return number_;
+  return number;
 }
 
 bool UpcomingPictures::handOver(std::int64_t wanted, TimeValue64 since) {
   Samples& samples = handler_.samples();
   if (state_ != State::goesOn && state_ != State::waitsForData) return false;
-  if (next_ > samples.count()) {
+  if (next_ > std::min(samples.count(), last_)) {
     finish();
     return false;
   }
@@ -216,18 +254,23 @@ void UpcomingPictures::handOverAll(std::int64_t wanted, TimeValue64 since) {
   }
 }
 
-// On any thread.
+// On any thread. The codec may have been taken over since, or may have come from the others.
 void UpcomingPictures::report(std::int64_t number, std::uint32_t flags, VIPixelBufferRef buffer) {
+  if (!hear(number, flags, buffer)) other_.hear(number, flags, buffer);
+}
+
+bool UpcomingPictures::hear(std::int64_t number, std::uint32_t flags, VIPixelBufferRef buffer) {
   {
     const Lock lock(mutex_);
     const auto frame = frames_.find(number);
-    if (frame == frames_.end()) return;
+    if (frame == frames_.end()) return false;
     if (flags & trackingReleaseSource) frame->second.isBegun = true;
     if (buffer) frame->second.buffer = Owned<VIPixelBufferRef>::retained(buffer);
     if (flags & trackingLastCall) frame->second.isBegun = frame->second.isDone = true;
     ++reports_;
   }
   hasNews_.notify_one();
+  return true;
 }
 
 // --- Pictures that come back

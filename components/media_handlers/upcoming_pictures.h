@@ -18,7 +18,8 @@ class Picture;
 
 class UpcomingPictures {
  public:
-  explicit UpcomingPictures(MediaHandler& handler) : handler_(handler) {}
+  // The other ones of the same film may take its codec over.
+  UpcomingPictures(MediaHandler& handler, UpcomingPictures& other) : handler_(handler), other_(other) {}
   ~UpcomingPictures() { end(); }
   UpcomingPictures(const UpcomingPictures&) = delete;
   UpcomingPictures& operator=(const UpcomingPictures&) = delete;
@@ -27,6 +28,15 @@ class UpcomingPictures {
   // back step by step wants some of the pictures before each next.
   bool begin(Component codec, std::int64_t keyFrame, bool goesBack);
   void end();
+  // Whether the codec could go on with the sample behind these pictures.
+  bool canGoOnWith(std::int64_t sample) const;
+  // The film leaves its clip behind the sample, and no further frames are needed.
+  void stopBehind(std::int64_t sample);
+  // Begins at a key frame with the codec of the others, which get what it still has of theirs. False: it does not have all
+  // their frames yet.
+  bool takeOver(std::int64_t keyFrame);
+  // To the others, which took it over.
+  bool haveLostCodec() const { return state_ == State::finished && !session_; }
   // Whether the sample comes without beginning anew.
   bool leadTo(std::int64_t sample) const;
 
@@ -85,16 +95,20 @@ class UpcomingPictures {
   // False: there are none for so long.
   bool waitForReports(std::uint32_t known, std::chrono::milliseconds patience);
   void report(std::int64_t number, std::uint32_t flags, VIPixelBufferRef buffer);
+  // False: the frame is none of these.
+  bool hear(std::int64_t number, std::uint32_t flags, VIPixelBufferRef buffer);
+  void startAt(std::int64_t keyFrame, bool goesBack);
 
   MediaHandler& handler_;
+  UpcomingPictures& other_;
   OwnedInstance codec_;
   OwnedHandle description_, data_;
   Owned<ICMDecompressionSessionRef> session_;
   Rect size_{};  // that the codec's pictures have from now on
   State state_ = State::ended;
   std::int64_t start_ = 0, next_ = 0;  // samples: the first that was handed over, and the next one
+  std::int64_t last_ = INT64_MAX;      // that is needed
   bool goesBack_ = false;
-  std::int64_t number_ = 0;
 
   mutable Mutex mutex_;
   std::condition_variable hasNews_;

@@ -36,6 +36,10 @@ constexpr std::uint64_t longestPause = 2'000'000'000;
 // Where a codec cannot decode ahead, another film may have ended by then, or a damaged part may have passed.
 constexpr std::uint64_t pauseBetweenTries = 1'000'000'000;
 
+// Between the last frame of a clip and its picture a codec can come so far in the next one. Behind a longer way another
+// codec is there sooner, which begins earlier.
+constexpr std::int64_t shortLead = 32;
+
 // The codec begins at a key frame, which is so near that nobody minds.
 constexpr std::int64_t shortWay = 64;
 
@@ -318,20 +322,26 @@ Component VideoDecoder::findCodec(std::int64_t sample) {
   return codec_;
 }
 
-bool VideoDecoder::comeTo(std::int64_t shown, std::int64_t nextClip) {
-  if (following_->has(shown) || (!upcoming_->leadTo(shown) && following_->leadTo(shown))) {
+bool VideoDecoder::comeTo(std::int64_t shown, const NextClip& next) {
+  const bool isOver = !upcoming_->leadTo(shown) && (following_->leadTo(shown) || upcoming_->haveLostCodec());
+  if (!upcoming_->has(shown) && (following_->has(shown) || isOver)) {
     upcoming_->end();
     std::swap(upcoming_, following_);
   }
-  const std::int64_t sample = nextClip != 0 ? nextClip : upcoming_->otherImages();
+  const std::int64_t sample = next.first != 0 ? next.first : upcoming_->otherImages();
   if (sample == 0 || handler_.display.format != 32) {
     following_->end();
     return false;
   }
   if (!following_->leadTo(sample)) {
-    const Component codec = findCodec(sample);
     const std::int64_t start = handler_.samples().decodingStart(sample, timeOf(sample));
-    if (!codec || !following_->begin(codec, start, false)) return false;
+    if (sample - start < shortLead && upcoming_->canGoOnWith(start)) {
+      upcoming_->stopBehind(next.last);
+      if (!upcoming_->leadTo(shown) || !following_->takeOver(start)) return true;
+    } else {
+      const Component codec = findCodec(sample);
+      if (!codec || !following_->begin(codec, start, false)) return false;
+    }
   }
   following_->goOn(sample, UpcomingPictures::noOther);
   return true;

@@ -16,6 +16,11 @@ struct MediaHandler;
 // Whether a codec can go on with frames of the other description.
 bool describeSameImages(Handle a, Handle b);
 
+// Where a film leaves what it shows now, as behind a cut or in a loop: the samples before that and behind it. 0: it does not.
+struct NextClip {
+  std::int64_t last = 0, first = 0;
+};
+
 class VideoDecoder {
  public:
   explicit VideoDecoder(MediaHandler& handler) : handler_(handler) {}
@@ -38,8 +43,8 @@ class VideoDecoder {
   // What was made ahead is too small by now, or its clip is over.
   void endUpcoming() { upcoming_->end(); }
   // Comes before the sample that is to be shown is rendered. Where the film is about to come to one of another clip, its
-  // pictures begin, and nobody waits for them; 0: it is not. The answer is whether there is more to do until then.
-  bool comeTo(std::int64_t shown, std::int64_t nextClip);
+  // pictures begin, and nobody waits for them. The answer is whether there is more to do until then.
+  bool comeTo(std::int64_t shown, const NextClip& next);
   // The film is about to play from a sample on.
   void prepare(std::int64_t sample);
   // The samples are other ones now. New ones behind the last change nothing.
@@ -103,7 +108,7 @@ class VideoDecoder {
   Frames kept_;                // from the way to the last one
   std::list<Picture> spare_;   // the memory of some that have gone
 
-  UpcomingPictures ahead_[2]{UpcomingPictures(handler_), UpcomingPictures(handler_)};
+  UpcomingPictures ahead_[2]{{handler_, ahead_[1]}, {handler_, ahead_[0]}};
   UpcomingPictures *upcoming_ = &ahead_[0],
                    *following_ = &ahead_[1];  // of the clip that is seen, and of the next one
   Component codec_ = nullptr;                 // that was found last for a large film

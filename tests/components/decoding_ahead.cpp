@@ -209,17 +209,6 @@ TEST_F(DecodingAhead, BeginsBeforeItsClipIsSeen) {
     EXPECT_EQ(CodecAhead::opened, 0) << "what was begun is seen";
   }
   {
-    const Seen film;
-    DeleteMovieSegment(film.movie, 15 * duration, 10 * duration);
-    SetMovieRate(film.movie, normalSpeed);
-    film.play(0, 5);
-    CodecAhead::opened = 0;
-    EXPECT_EQ(CodecAhead::worksAhead, 2) << "behind a cut";
-    EXPECT_TRUE(comesTrue([&] { return film.at(15) == CodecAhead::shadeOf(25); }));
-    EXPECT_TRUE(works(film, 16, 1));
-    EXPECT_EQ(CodecAhead::opened, 0);
-  }
-  {
     const Seen film(-1, 20);
     SetMovieRate(film.movie, normalSpeed);
     film.play(0, 5);
@@ -229,6 +218,46 @@ TEST_F(DecodingAhead, BeginsBeforeItsClipIsSeen) {
     film.play(20, 25);
     EXPECT_EQ(CodecAhead::worksAhead, 1);
     EXPECT_EQ(CodecAhead::opened, 0);
+  }
+}
+
+// A film that goes on elsewhere has the first pictures from there before it leaves, and needs no other codec for them.
+TEST_F(DecodingAhead, GoesOnWithoutAStopBehindACutAndInALoop) {
+  constexpr TimeValue duration = CodecAhead::duration;
+  const struct {
+    const char* name;
+    int last, next, later;  // pictures; the last one is shown at 20
+    void (*prepare)(Movie movie);
+  } places[]{
+      {"cut", 14, 25, 30, [](Movie movie) { DeleteMovieSegment(movie, 15 * duration, 10 * duration); }},
+      {"loop", CodecAhead::pictures - 1, 0, 20,
+       [](Movie movie) { SetTimeBaseFlags(GetMovieTimeBase(movie), timeBaseLoops); }},
+  };
+  for (const auto manner : {CodecAhead::inOrder, CodecAhead::late}) {
+    for (const auto& place : places) {
+      SCOPED_TRACE(std::string(place.name) + " " + std::to_string(manner));
+      CodecAhead::manner = manner;
+      const Seen film;
+      place.prepare(film.movie);
+      SetMovieRate(film.movie, normalSpeed);
+      film.play(0, place.last + 1);
+      CodecAhead::opened = 0;
+      const int first = CodecAhead::shadeOf(place.next);
+      const auto comesToNext = [&] {
+        film.play(place.last, place.last + 1);
+        return CodecAhead::latest >= first && CodecAhead::latest < first + 15;
+      };
+      EXPECT_TRUE(comesTrue(comesToNext));
+      EXPECT_TRUE(comesTrue([&] { return film.at(20) == CodecAhead::shadeOf(place.later); }));
+      EXPECT_TRUE(comesTrue(comesToNext));
+      CodecAhead::give(CodecAhead::waits);
+      StoppedClock().advance(duration / 600.0);
+      MoviesTask(film.movie, 0);
+      EXPECT_EQ(film.shade(), first) << "at once";
+      CodecAhead::give(CodecAhead::needsNone);
+      film.play(1, 10);
+      EXPECT_EQ(CodecAhead::opened, 0);
+    }
   }
 }
 
