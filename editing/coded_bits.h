@@ -13,6 +13,7 @@ class BitReader {
   explicit BitReader(std::string_view stored);
   std::uint32_t read(int count);
   void skip(int count) { place_ += static_cast<std::size_t>(count); }
+  std::size_t place() const { return place_; }
   bool flag() { return read(1); }
   // A number behind as many zeros as it has further bits.
   std::uint32_t number();

@@ -1,8 +1,10 @@
 #include "editing/parameter_sets.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
+#include "editing/coded_bits.h"
 #include "host/handle_contents.h"
 #include "host/memory.h"
 #include "host/stream_descriptors.h"
@@ -96,12 +98,11 @@ std::string parameterSetsOf(ImageDescriptionHandle description) { return setting
 
 namespace {
 
-// What is known of the pictures beside their encoder: their size and depth, and all extensions that are not its own.
+// What is known of the pictures beside their encoder: their depth, and all extensions that are not its own.
 std::string picturesOf(ImageDescriptionHandle description) {
   const ImageDescription& head = **description;
   std::string all;
-  for (const std::int32_t number :
-       {+head.dataRefIndex, +head.width, +head.height, +head.depth, +head.colorTableID})
+  for (const std::int32_t number : {+head.dataRefIndex, +head.depth, +head.colorTableID})
     all += std::to_string(number) + ' ';
   for (OSType type = 0; GetNextImageDescriptionExtensionType(description, &type) == noErr && type != 0;) {
     OwnedHandle data;
@@ -131,8 +132,12 @@ constexpr OSType inEachFrame = 'sets';
 void sayThatFramesHaveSets(ImageDescriptionHandle description) { (*description)->vendor = inEachFrame; }
 bool framesHaveSets(ImageDescriptionHandle description) { return (*description)->vendor == inEachFrame; }
 
-bool hasOneEncoder(Media media) {
-  std::pair<std::string, bool> first;
+namespace {
+
+// Whether what is asked of a description is the same for all of a media.
+template <typename Asked>
+bool areAlike(Media media, Asked asked) {
+  std::optional<decltype(asked(nullptr))> first;
   const std::int32_t count = (*media)->mediaType == 'vide' ? GetMediaSampleDescriptionCount_priv(media) : 0;
   for (std::int32_t index = 1; index <= count; ++index) {
     const OwnedHandle owned(QRMemNewHandle(0));
@@ -140,12 +145,46 @@ bool hasOneEncoder(Media media) {
     if (!owned || GetMediaSampleDescription_priv(media, index, description) != noErr ||
         QRMemGetHandleSize(owned) < Size{sizeof(ImageDescription)})
       continue;
-    const auto image = reinterpret_cast<ImageDescriptionHandle>(Handle{owned});
-    const std::pair encoder(settingsOf(image, true), framesHaveSets(image));
-    if (index > 1 && encoder != first) return false;
-    first = encoder;
+    const auto answer = asked(reinterpret_cast<ImageDescriptionHandle>(Handle{owned}));
+    if (first && answer != *first) return false;
+    first = answer;
   }
   return true;
+}
+
+}  // namespace
+
+bool hasOneEncoder(Media media) {
+  return areAlike(media, [](ImageDescriptionHandle image) {
+    return std::pair(settingsOf(image, true), framesHaveSets(image));
+  });
+}
+
+bool hasOneOrder(Media media) {
+  return areAlike(media, [](ImageDescriptionHandle image) {
+    const std::string settings = settingsOfMPEG4(image);
+    return withoutOrder(settings) == settings;
+  });
+}
+
+std::string withoutOrder(std::string settings) {
+  constexpr std::string_view mark("\0\0\1", 3);
+  std::size_t place = settings.find(mark);  // of what is said of the pictures
+  while (place != settings.npos && (settings[place + mark.size()] & 0xF0) != 0x20)
+    place = settings.find(mark, place + 1);
+  if (place == settings.npos) return settings;
+  place += mark.size() + 1;
+  BitReader bits(std::string_view(settings).substr(place));
+  constexpr std::uint32_t ownShape = 15;
+  bits.skip(1 + 8);
+  if (bits.flag()) bits.skip(4 + 3);
+  if (bits.read(4) == ownShape) bits.skip(8 + 8);
+  const bool saysOrder = bits.flag();
+  bits.skip(2);
+  place += bits.place() / 8;
+  if (saysOrder && place < settings.size())
+    settings[place] = static_cast<char>(settings[place] & ~(0x80 >> bits.place() % 8));
+  return settings;
 }
 
 std::string asFirstBehindCut(std::string frame, ImageDescriptionHandle description) {

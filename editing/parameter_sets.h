@@ -24,6 +24,11 @@ bool framesHaveSets(ImageDescriptionHandle description);
 // Whether one description tells what is needed for all of a media's frames, or they have it themselves.
 bool hasOneEncoder(Media media);
 
+// Settings of MPEG-4's own pictures can say that these come in the order in which they are shown. Where clips differ in that,
+// decoders that read it between them lose a picture, or show one twice: then none may say it.
+bool hasOneOrder(Media media);
+std::string withoutOrder(std::string settings);
+
 // A key frame of H.265 as it has to be behind a cut, where decoders must forget what came before. Empty where it lets them
 // do so already, and for other codecs.
 std::string asFirstBehindCut(std::string frame, ImageDescriptionHandle description);

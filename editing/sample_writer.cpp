@@ -14,6 +14,7 @@
 #include "kinemo/error_numbers.h"
 #include "kinemo/own_plug_ins/entry_range.h"
 #include "movie/media.h"
+#include "movie/media_samples.h"
 #include "movie/records.h"
 #include "movie/valid.h"
 #include "moviefile/held_files.h"
@@ -38,11 +39,14 @@ void SampleWriter::tellEncoders() {
   if (hasOneEncoder(from_)) return;
   shared_ = findSharedData(from_);
   hasSeveralEncoders_ = shared_->areWholeSamples;  // else each frame could be as long as all together
+  hasSeveralOrders_ = !hasOneOrder(from_);
   sharesFrames_ = shared_->repeated > roomForRepeats(shared_->distinct);
 }
 
 std::string SampleWriter::setsForFrames(ImageDescriptionHandle description) const {
-  return hasSeveralEncoders_ && !framesHaveSets(description) ? parameterSetsOf(description) : "";
+  if (!hasSeveralEncoders_ || framesHaveSets(description)) return "";
+  const std::string sets = parameterSetsOf(description);
+  return hasSeveralOrders_ ? withoutOrder(sets) : sets;
 }
 
 OSErr SampleWriter::getSamples(std::int32_t first, std::int32_t most, Handle description, TimeValue64* time,
@@ -276,10 +280,33 @@ SampleDescriptionHandle SampleWriter::sharedDescription(SampleDescriptionHandle 
       return reinterpret_cast<SampleDescriptionHandle>(Handle{each});
   }
   if (parameterSetsOf(image).empty()) return description;
-  sayThatFramesHaveSets(image);
-  Handle copy = reinterpret_cast<Handle>(description);
-  if (QRMemHandToHand(&copy) == noErr) descriptions_.emplace_back(copy);
-  return description;
+  OwnedHandle shared = largestLike(image);
+  if (!shared) return description;
+  sayThatFramesHaveSets(reinterpret_cast<ImageDescriptionHandle>(Handle{shared}));
+  descriptions_.push_back(std::move(shared));
+  return reinterpret_cast<SampleDescriptionHandle>(Handle{descriptions_.back()});
+}
+
+// Of all clips that can share one with this, so that players make room for each.
+OwnedHandle SampleWriter::largestLike(ImageDescriptionHandle image) const {
+  const auto pixelsOf = [](const OwnedHandle& each) {
+    const ImageDescription& head = **reinterpret_cast<ImageDescriptionHandle>(Handle{each});
+    return head.width * head.height;
+  };
+  Handle copy = reinterpret_cast<Handle>(image);
+  if (QRMemHandToHand(&copy) != noErr) return {};
+  OwnedHandle largest(copy);
+  for (std::int32_t index = GetMediaSampleDescriptionCount_priv(from_); index > 0; --index) {
+    OwnedHandle other(QRMemNewHandle(0));
+    if (!other || GetMediaSampleDescription_priv(
+                      from_, index, reinterpret_cast<SampleDescriptionHandle>(Handle{other})) != noErr)
+      continue;
+    const auto otherImage = reinterpret_cast<ImageDescriptionHandle>(Handle{other});
+    (*otherImage)->dataRefIndex = (*image)->dataRefIndex;
+    if (pixelsOf(other) > pixelsOf(largest) && differInEncoderOnly(otherImage, image))
+      largest = std::move(other);
+  }
+  return largest;
 }
 
 OSErr SampleWriter::addTable(SampleDescriptionHandle description, KMSampleTable table, TimeValue64* time) {

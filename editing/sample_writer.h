@@ -73,6 +73,7 @@ class SampleWriter {
                                     std::int64_t* offset);
 
   SampleDescriptionHandle sharedDescription(SampleDescriptionHandle description);
+  OwnedHandle largestLike(ImageDescriptionHandle image) const;
 
   std::int64_t* place_ = nullptr;
   std::optional<Movie> client_;  // who hears of the progress, if that is told
@@ -88,5 +89,5 @@ class SampleWriter {
   std::map<std::int16_t, std::int16_t> dataRefs_;  // of the source, and which they are in the destination
   OwnedHandle buffer_;
   std::vector<OwnedHandle> descriptions_;  // of frames that have their parameter sets
-  bool hasAdded_ = false, hasSeveralEncoders_ = false, sharesFrames_ = false;
+  bool hasAdded_ = false, hasSeveralEncoders_ = false, hasSeveralOrders_ = false, sharesFrames_ = false;
 };

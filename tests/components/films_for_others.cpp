@@ -508,7 +508,7 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
   constexpr int stillClip = 6;  // all but its first frame are equally large
   constexpr int largeClip = 7;
   constexpr int pause = -1;
-  const std::array<std::string, 13> encoders = {
+  const std::array<std::string, 14> encoders = {
       h265 + "keyint=20 -tag:v hvc1 -preset ultrafast",
       h265 + "keyint=50:bframes=3 -tag:v hev1 -preset medium",
       h265 + "keyint=12:open-gop=1 -tag:v hvc1 -preset fast",
@@ -521,7 +521,8 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
       "mpeg4 -q:v 2 -g 25 -data_partitioning 1",
       h265 + "keyint=20:bframes=3:ref=4 -tag:v hvc1 -preset medium -pix_fmt yuv420p10le",
       h265 + "keyint=20:range=full -tag:v hvc1 -preset fast -vf scale=in_range=full:out_range=full",
-      h264 + "keyint=20:fullrange=on -vf scale=in_range=full:out_range=full"};
+      h264 + "keyint=20:fullrange=on -vf scale=in_range=full:out_range=full",
+      "mpeg4 -q:v 2 -g 25 -bf 2"};
   const auto lightOf = [](int clip, int number) {
     return clip == pause ? 0 : clip == stillClip ? 150 : 20 + 4 * number;
   };
@@ -548,8 +549,11 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
         {{6, 0, 20}, {4, 5, 20}, {6, 20, 30}},
         // Others count frames to find where another size begins, and at a cut they read some twice.
         {{2, 7, 19}, {7, 3, 28}, {0, 2, 33}, {7, 11, 23}, {2, 5, 11}, {7, 9, 20}},
-        // Cameras of some years ago.
+        {{7, 7, 33}, {1, 25, 12}},
+        {{1, 10, 12}, {7, 11, 14}, {pause, 0, 20}, {2, 28, 12}},
+        // Cameras of some years ago. Only the last one has pictures in another order than they are shown.
         {{8, 7, 20}, {9, 15, 20}, {8, 3, 12}},
+        {{8, 7, 20}, {13, 15, 20}, {8, 3, 12}},
         // Black pictures have to be made for the pauses.
         {{0, 7, 20}, {pause, 0, 10}, {0, 27, 9}, {pause, 0, 25}, {0, 20, 8}},
         {{1, 30, 15}, {pause, 0, 9}, {2, 5, 30}, {pause, 0, 8}, {2, 17, 9}, {0, 3, 12}},
@@ -590,7 +594,7 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
     // An encoder's notes are longer than all that its decoders need, and than most of these frames.
     EXPECT_LT(read("saved.mov").size(), 40'000U);
     // At an even rate, so that one at a wrong time is missing or comes twice.
-    ASSERT_TRUE(ffmpeg("-i saved.mov -r 25 -fps_mode cfr -pix_fmt gray -f rawvideo shown"));
+    ASSERT_TRUE(ffmpeg("-i saved.mov -r 25 -fps_mode cfr -vf scale=64:64 -pix_fmt gray -f rawvideo shown"));
     const std::string shown = read("shown");
     ASSERT_EQ(shown.size(), expected.size() * 64 * 64);
     const MovieIn saved("saved.mov");
