@@ -29,8 +29,9 @@ std::uint32_t BitReader::number() {
 }
 
 std::int32_t BitReader::signedNumber() {
+  constexpr std::int64_t most = 1 << 24;  // damaged ones must not overflow what is added to them
   const auto value = static_cast<std::int64_t>(number());
-  return static_cast<std::int32_t>(value % 2 ? (value + 1) / 2 : -value / 2);
+  return static_cast<std::int32_t>(std::clamp(value % 2 ? (value + 1) / 2 : -value / 2, -most, most));
 }
 
 bool readsFullRange(BitReader& bits) {
