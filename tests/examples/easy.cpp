@@ -591,8 +591,11 @@ TEST(Easy, WhoeverLacksAClipReadsWhichOne) {
                   << whyNotOpen;
               makeFilm("short.mov");
               std::filesystem::resize_file("short.mov", contentsOf("short.mov").find("last"));
+              testing::internal::CaptureStderr();
               const std::string whyTooShort = whyNotSaved("copy.mov");
-              EXPECT_NE(whyTooShort.find("short.mov\u201d ends too early"), std::string::npos) << whyTooShort;
+              const std::string toldOfShort = testing::internal::GetCapturedStderr();
+              for (const std::string& each : {whyTooShort, toldOfShort})
+                EXPECT_NE(each.find("short.mov\u201d ends too early"), std::string::npos) << each;
               {
                 makeFilm("short.mov");
                 const easy::Film film = easy::open("film.mov");

@@ -203,11 +203,13 @@ inline void tellWhatIsMissing(Movie movie, const std::string& path) {
   if (status == noErr) return;
   const std::string formats = status == noCodec ? missingFormats(movie) : "";
   const bool isGone = status == unresolvedDataRef;
-  const std::string clip = isGone || status == permErr ? missingClipOf(movie) : "";
+  const bool isCutShort = status == eofErr;
+  const std::string clip = isGone || isCutShort || status == permErr ? missingClipOf(movie, isCutShort) : "";
   const std::string text = !formats.empty()
                                ? "\u201c" + shownName(path) + "\u201d needs a decoder for " + formats + "."
-                           : !clip.empty() ? textOfMissing(clip, isGone)
-                                           : textOf({status, path});
+                           : clip.empty() ? textOf({status, path})
+                           : isCutShort   ? textOf({status, clip})
+                                          : textOfMissing(clip, isGone);
   static thread_local std::string told;  // a view finds it too
   if (std::exchange(told, text) != text) std::fprintf(stderr, "%s\n", printable(text).c_str());
 }
