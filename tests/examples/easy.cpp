@@ -598,7 +598,10 @@ TEST(Easy, WhoeverLacksAClipReadsWhichOne) {
                 EXPECT_NE(each.find("short.mov\u201d ends too early"), std::string::npos) << each;
               {
                 makeFilm("short.mov");
-                const easy::Film film = easy::open("film.mov");
+                const easy::Film film = easy::open("film.mov"), part = easy::open("short.mov");
+                // What lies last in the file is not what the film plays last.
+                const TimeValue half = GetMovieDuration(part) / 2;
+                easy::check(InsertMovieSegment(part, film, 0, half, GetMovieDuration(film)));
                 std::filesystem::resize_file("short.mov", contentsOf("short.mov").find("last"));
                 std::filesystem::remove("short.mov");
                 EXPECT_NE(easy::missingClipOf(film).find("short.mov"), std::string::npos);

@@ -157,28 +157,40 @@ inline std::string missingClipOf(Track track, bool orCutShort = false) {
                                            nullptr, nullptr, nullptr, 1, nullptr, nullptr) != noErr;
     return isMissing ? clip.name : "";
   };
-  std::map<std::int16_t, TimeValue64> last;  // of what is played of each
+  struct Sample {
+    std::int64_t end = 0;
+    TimeValue64 time = 0;
+  };
+  std::map<std::int16_t, Sample> last;  // of what is played of each, as it lies in its file
+  SampleRefRecord runs[64];
   for (std::int32_t i = 1; i <= GetTrackEditCount(track); ++i) {
-    TimeValue first = -1, length = 0;
-    GetTrackEditInfo(track, i, nullptr, nullptr, &first, &length, nullptr);
-    const TimeValue64 end = TimeValue64{first} + length;
-    for (TimeValue64 time = first, duration = 0; time >= 0 && time < end;) {
+    TimeValue start = -1, length = 0;
+    GetTrackEditInfo(track, i, nullptr, nullptr, &start, &length, nullptr);
+    const TimeValue64 end = std::min<TimeValue64>(TimeValue64{start} + length, INT32_MAX);
+    for (TimeValue64 time = start; time >= 0 && time < end;) {
       std::int32_t count = 0;
-      if (GetMediaSample2(media, nullptr, 0, nullptr, time, &time, &duration, nullptr, format, nullptr, 0,
-                          &count, nullptr) != noErr)
+      if (GetMediaSampleReferences64(media, static_cast<TimeValue>(time), &start, format, nullptr,
+                                     std::int32_t{std::size(runs)}, &count, runs) != noErr)
         break;
+      time = start;
       const std::int16_t index = (*format)->dataRefIndex;
-      const auto [known, isNew] = last.try_emplace(index, time);
+      const auto [known, isNew] = last.try_emplace(index);
       if (isNew) {
         if (const std::string name = nameOfMissing(index, time); !name.empty()) return name;
       }
-      time += duration * count;
-      known->second = std::max(known->second, std::min(time, end) - 1);
+      for (const SampleRefRecord* run = runs; run < runs + count && time < end; ++run) {
+        const TimeValue64 duration = run->durationPerSample;
+        const TimeValue64 played =
+            std::min<TimeValue64>(run->numberOfSamples, (end - time - 1) / duration + 1);
+        const std::int64_t place = run->dataOffset + run->dataSize / run->numberOfSamples * played;
+        if (place > known->second.end) known->second = {place, time + (played - 1) * duration};
+        time += duration * run->numberOfSamples;
+      }
     }
   }
   if (!orCutShort) return "";
-  for (const auto& [index, time] : last) {
-    if (const std::string name = nameOfMissing(index, time); !name.empty()) return name;
+  for (const auto& [index, sample] : last) {
+    if (const std::string name = nameOfMissing(index, sample.time); !name.empty()) return name;
   }
   return "";
 }
