@@ -21,6 +21,9 @@
 // Tells the handler that its movie is complete, with all that it needs to know of it. A handler whose data is
 // not found answers 0: its track is disabled and marked as unresolved.
 [[nodiscard]] OSErr CallMediaGetMovieComplete(Media media, std::uint32_t flags);
+// Another program may have given a clip's file a title, and moved all of the clip in there: the media reads it where it is now.
+// Whether there was any such clip. Looks into each file once, and only where the clip was missing already.
+bool followClips(Media media);
 // Switches such a track on again when its data has come, as where a disk was plugged in.
 void takeBackData(Track track);
 // The same for all tracks, for whoever wants the whole movie now: each clip that is missing is looked for, which turns of the

@@ -28,6 +28,10 @@ class ClipMarks {
   // What was found then: that other bytes lie there, or that the file ends before the last sample.
   bool isOther() const { return isOther_; }
   bool isCutShort() const { return isCutShort_; }
+  // With which change of the file that came; none when all was there.
+  std::optional<std::uint64_t> changeOfLost() const {
+    return isOther_ || isCutShort_ ? change_ : std::nullopt;
+  }
   // Whether a part of the clip is the same, whatever has become of the others: it lies among marks that are, and not all of
   // them in silence. The part's own marks need not have been looked at.
   bool hasStill(const ClipMarks& part) const;

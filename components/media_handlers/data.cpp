@@ -388,6 +388,27 @@ void MediaData::moveMarks(std::int16_t index, std::int64_t distance) {
   if (Place* const found = place(index)) found->marks.move(distance);
   playedParts_.clear();  // which lay there too
 }
+LostClip MediaData::findLost(std::int16_t behind) {
+  for (int i = std::max<int>(behind, 0) + 1; i <= count(); ++i) {
+    const auto index = static_cast<std::int16_t>(i);
+    Place& each = *place(index);
+    const std::optional<std::uint64_t> change = each.marks.changeOfLost();
+    if (!change) each.timesLost = 0;
+    // Whoever renders into the file changes it for minutes.
+    constexpr std::uint32_t often = 256;
+    if (!change || each.lostIn == change || each.timesLost++ % often != 0) continue;
+    each.lostIn = change;
+    if (!hasLostClip(index)) continue;
+    OwnedHandle file;
+    OSType type = 0;
+    bool changed = false, isOpen = false;
+    if (get(index, file.out(), &type, nullptr) == noErr && type == 'alis' &&
+        DataHResolveDataRef(each.handler, file, &changed, true) == noErr &&
+        DataHCompareDataRef(each.handler, file, &isOpen) == noErr && isOpen)
+      return {index, file.release()};
+  }
+  return {0, nullptr};
+}
 ClipMarks* MediaData::marks(std::int16_t index) {
   Place* const found = place(index);
   return found ? &found->marks : nullptr;

@@ -88,6 +88,8 @@ class MediaData {
   // See ClipMarks.
   std::int64_t distanceInFile(std::int16_t index, const MovedClip& clip);
   void moveMarks(std::int16_t index, std::int64_t distance);
+  // The next one behind an index, as far as anybody has noticed: see mediaClipIsLost.
+  LostClip findLost(std::int16_t behind);
   // NULL for a place that there is not.
   ClipMarks* marks(std::int16_t index);
   // Where samples may be read. Of a clip of which only a part is still the same, all but what is played can be another one's.
@@ -143,8 +145,10 @@ class MediaData {
     OSType refusedType = 0;
     FileIdentity film;
     ClipMarks marks;
-    bool isMissing = false;         // as it was found last
-    std::uint32_t timesMissed = 0;  // when it was read
+    std::optional<std::uint64_t> lostIn;  // the change of the file with which the clip was lost last
+    std::uint32_t timesLost = 0;          // when somebody asked for it
+    bool isMissing = false;               // as it was found last
+    std::uint32_t timesMissed = 0;        // when it was read
   };
   // Data that was not found, or that a policy refused, is left alone.
   [[nodiscard]] OSErr usableHandler(std::int16_t index, ComponentInstance* instance);

@@ -123,6 +123,8 @@ OSErr getPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Wor
   } else if (what == mediaDataHasMoved) {
     auto* const clip = second.to<MovedClip*>();
     clip->distance = handler->data().distanceInFile(index, *clip);
+  } else if (what == mediaClipIsLost) {
+    *second.to<LostClip*>() = handler->data().findLost(index);
   } else if (what == mediaDataMarks) {
     const ClipMarks* const marks = handler->data().marks(index);
     if (!marks) return noSuchDataRef;

@@ -46,7 +46,8 @@ ComponentResult statusOf(Track track) {
   ComponentInstance handler = GetTrackMediaComponent_priv(track);
   if (!handler) return noErr;
   std::int32_t status = 0;
-  const ComponentResult error = MediaGetStatus(handler, &status);
+  ComponentResult error = MediaGetStatus(handler, &status);
+  if (status != noErr && followClips((*track)->media)) error = MediaGetStatus(handler, &status);
   return error != noErr ? error : status;
 }
 

@@ -91,6 +91,7 @@ void SetTrackEnabled_priv(Track track, bool enabled) {
 
 void takeBackData(Track track) {
   const Media media = (*track)->media;
+  followClips(media);
   std::uint16_t& flags = (*track)->stateFlags;
   bool isBack = false;
   if (!(flags & trackIsUnresolved) || !media || !(*media)->handler ||

@@ -10,6 +10,7 @@
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/media_data.h"
 #include "kinemo/media_handlers.h"
+#include "movie/media_handlers.h"
 #include "movie/records.h"
 #include "moviefile/files/each_data_ref.h"
 #include "moviefile/files/open_files.h"
@@ -189,6 +190,7 @@ std::vector<MediaCopies::Place> MediaCopies::missing(Movie movie) const {
 
 OSErr MediaCopies::putInto(const FSRef& file, Movie movie, const std::function<OSErr()>& store) {
   std::vector<Place> places = missing(movie);
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) followClips((*(*movie)->tracks[i])->media);
   for (;;) {
     OSErr error = assureCopied(places, file);
     if (error != noErr) return error;

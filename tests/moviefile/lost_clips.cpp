@@ -616,6 +616,48 @@ TEST_F(LostClips, AreOffInOpenProjectsAsLongAsAnotherFilmLiesInTheirFile) {
   DisposeMovie(project);
 }
 
+// People give clips a title, and tidy their folders, while the editor is open.
+TEST_F(LostClips, AreReadWhereTheirDataLiesWhenTheyGetATitleWhileTheirProjectIsOpen) {
+  const std::string film = "disk/card/clip.mov", sound = "disk/card/clip.wav", titled = "home/titled";
+  const std::string start = letters(1), end = letters(2);
+  const auto writeOver = [&](const std::string& name, const std::string& contents) {
+    std::ofstream(folder_ / name, std::ios::binary) << contents;
+  };
+  const struct {
+    const char* name;
+    const std::string& clip;
+    std::function<void()> makeTitled;
+  } cases[] = {
+      {"a film", film,
+       [&] {
+         makeFilm(titled, {start.c_str(), end.c_str()}), putIndexInFront(titled, 5000);
+       }},
+      {"sound", sound, [&] { makeWave(titled, start, 600); }},
+  };
+  for (const auto& c : cases) {
+    for (const char* place : {"disk/card/", "home/films/"}) {
+      makeFilm(film, {start.c_str(), end.c_str()});
+      makeWave(sound, start);
+      makeProject({c.clip});
+      Movie project = open("home/project/film.mov");
+      const std::string before = toldBy(project), contents = contentsOf(folder_ / c.clip),
+                        now = place + fs::path(c.clip).filename().string();
+      c.makeTitled();
+      fs::rename(folder_ / c.clip, folder_ / now);
+      writeOver(now, contentsOf(folder_ / titled));
+      EXPECT_NE(toldBy(project), before) << c.name << " in " << place;
+      EXPECT_EQ(GetMovieStatus(project, nullptr), noErr) << c.name << " in " << place;
+      EXPECT_EQ(toldBy(project), before) << c.name << " in " << place;
+      // The title goes again, and nobody looks before the project is saved. A copy of the clip has only its name.
+      writeOver(now, contents);
+      saveNew(project);
+      copy(now, "home/copy"), remove(now), fs::rename(folder_ / "home/copy", folder_ / now);
+      EXPECT_EQ(samplesIn(plays()), samplesIn(before)) << c.name << " in " << place << ", saved";
+      remove(now);
+    }
+  }
+}
+
 // Nobody can copy what is not there any more, nor may what was there last go into the project for good.
 TEST_F(LostClips, AreSavedByTheirNamesWhenTheirFileWentAfterItWasRenderedAnew) {
   const std::string clip = "disk/card/clip.mov", gone = std::to_string(unresolvedDataRef);

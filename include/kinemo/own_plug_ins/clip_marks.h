@@ -68,3 +68,11 @@ struct MovedClip {
   std::span<const DataUser> tracks;  // that have their samples in it
   std::int64_t distance;  // Get: at first that of another track of the clip, the only one that counts then
 };
+
+// Get: the next clip behind an index that was lost since somebody asked last, because another program has written into its
+// file while the film has it open. The clip may lie elsewhere in there. `second value` is the address of a LostClip.
+inline constexpr OSType mediaClipIsLost = 'dlst';
+struct LostClip {
+  std::int16_t index;  // 0: none
+  Handle file;         // a new alias of it, wherever it is now
+};
