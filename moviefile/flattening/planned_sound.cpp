@@ -78,20 +78,20 @@ OSErr PlannedSound::planClip(const PlayedEdit& edit) {
   } else {
     error = find(own.number > 1 ? own.appears - 1 : time, &first);
   }
-  // The packet before it can be the last one of a clip that was cut out long ago, and is gone.
+  // The packet before it can be the last one of a clip that was cut out long ago, and is gone. So can the one behind it.
   if (error == noErr && first.number < own.number && readIfThere(first.number).empty()) first = own;
   if (!isJoined) edits_.push_back({edit.start, edit.start, end_ + time - first.appears});
   edits_.back().end = edit.end;
-  return error == noErr ? addPackets(first, inMedia(edits_.back(), edit.end)) : error;
+  Packet ownLast{};
+  if (error == noErr) error = find(std::max(time, mediaTimeAt(edit, edit.end) - rounding()), &ownLast);
+  return error == noErr ? addPackets(first, ownLast, inMedia(edits_.back(), edit.end)) : error;
 }
 
 // Which packet goes on at the end, or in place of the last one.
 OSErr PlannedSound::join(TimeValue64 later, TimeValue64 time, Packet* first) {
-  // Rounded times may part what plays on.
-  const TimeValue64 rounding = scale_ / movieScale_ + 1;
   TimeValue64 next = 0;
   if (next_ > 0 && MediaSampleNumToDecodeTime((*source())->handler, next_, &next, nullptr) == noErr &&
-      std::abs(end_ - later - next) <= packetLength_ / 2 + rounding)
+      std::abs(end_ - later - next) <= packetLength_ / 2 + rounding())
     return find(next, first);
   takeBack(time + later, later - packetLength_ / 2);
   const OSErr error = find(std::max<TimeValue64>(end_ - later, 0), first);
@@ -121,12 +121,13 @@ bool PlannedSound::hasRoomFor(double packets) const {
   return packets + static_cast<double>(times_.size()) <= mostSamples;
 }
 
-OSErr PlannedSound::addPackets(Packet first, TimeValue64 end) {
+OSErr PlannedSound::addPackets(Packet first, const Packet& ownLast, TimeValue64 end) {
   const TimeValue64 mediaEnd = std::min(first.appears + end - end_, (*source())->decodeDuration);
   Packet last{};
   OSErr error = noErr;
   if (mediaEnd > first.appears) error = find(mediaEnd - 1, &last);
   if (error != noErr || last.number < first.number) return error;
+  if (last.number > ownLast.number && readIfThere(last.number).empty()) last = ownLast;
   if (!hasRoomFor(last.number - first.number)) return tooLarge;
   if (next_ != first.number) error = addWhole(&first);
   if (error != noErr) return error;

@@ -29,11 +29,13 @@ class PlannedSound : public PlannedTrack {
   [[nodiscard]] OSErr planSilence(TimeValue64 end, TimeValue64 first);
   [[nodiscard]] OSErr join(TimeValue64 later, TimeValue64 time, Packet* first);
   [[nodiscard]] OSErr find(TimeValue64 time, Packet* packet) const;
-  [[nodiscard]] OSErr addPackets(Packet first, TimeValue64 end);
-  // What comes before a clip may be missing: nobody plays it.
+  [[nodiscard]] OSErr addPackets(Packet first, const Packet& ownLast, TimeValue64 end);
+  // What comes before a clip and behind it may be missing: nobody plays it.
   std::string readIfThere(std::int32_t packet) const;
   [[nodiscard]] OSErr addWhole(Packet* first);
   bool hasRoomFor(double packets) const;
+  // Rounded times may part what plays on.
+  TimeValue64 rounding() const { return scale_ / movieScale_ + 1; }
   void takeBack(TimeValue64 time, TimeValue64 earliest);
 
   std::int32_t next_ = 0;         // of the source, behind the last one that is planned

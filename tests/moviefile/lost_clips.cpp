@@ -1103,6 +1103,22 @@ TEST_F(LostClips, AreNotNeededForTheSoundOfThoseBehindThem) {
       EXPECT_TRUE(isProjectExported()) << codec << ' ' << isJoined;
       copy("home/kept", gone);
     }
+    // Of a clip that is played to its end the last packet need not be over where that ends.
+    Movie project = NewMovie(0), film = open(clip), other = open(gone);
+    const TimeScale second = GetMovieTimeScale(film);
+    SetMovieTimeScale(project, second);
+    const TimeValue length = GetMovieDuration(film);
+    EXPECT_EQ(InsertMovieSegment(film, project, 0, length, 0), noErr);
+    EXPECT_EQ(InsertMovieSegment(other, project, 0, length, GetMovieDuration(project)), noErr);
+    for (TimeValue start = second / 2; start < length; start += second / 7)
+      EXPECT_EQ(InsertMovieSegment(film, project, start, length - start, 0), noErr);
+    const TimeValue end = GetMovieDuration(project);
+    EXPECT_EQ(DeleteMovieSegment(project, end - length, length), noErr);
+    for (Movie each : {film, other}) DisposeMovie(each);
+    saveNew(project);
+    remove(gone);
+    EXPECT_TRUE(isProjectExported()) << codec << ", to its end";
+    copy("home/kept", gone);
   }
 }
 
