@@ -62,6 +62,8 @@ OSErr isDataRefOK(MediaHandler* handler, std::int16_t index, Handle alias, bool*
 }
 
 OSErr moveClip(MediaHandler* handler, std::int16_t index, std::int64_t distance) {
+  // Each media of the film is told, also those that share their samples.
+  if (handler->store->media.front() != handler->media) return noErr;
   const OSErr error = handler->samples().moveData(index, distance);
   if (error != noErr) return error;
   handler->data().moveMarks(index, distance);

@@ -640,6 +640,7 @@ TEST_F(LostClips, AreReadWhereTheirDataLiesWhenTheyGetATitleWhileTheirProjectIsO
       makeWave(sound, start);
       makeProject({c.clip});
       Movie project = open("home/project/film.mov");
+      EXPECT_EQ(AddClonedTrackToMovie(GetMovieIndTrack(project, 1), project, 0, nullptr), noErr);
       const std::string before = toldBy(project), contents = contentsOf(folder_ / c.clip),
                         now = place + fs::path(c.clip).filename().string();
       c.makeTitled();
