@@ -15,9 +15,6 @@
 #include "kinemo/types.h"
 #include "played_data.h"
 
-// The file that a data reference leads to; false when it is none.
-bool findFile(Handle dataRef, OSType type, FSRef* file);
-
 class MediaData {
  public:
   // The references lie in the table, with the samples that they serve. The media are those that have this

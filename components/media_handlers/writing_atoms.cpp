@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "atoms.h"
+#include "data_refs.h"
 #include "handler.h"
 #include "host/aliases.h"
 #include "host/counting.h"

@@ -1,0 +1,191 @@
+// Whether the clips of a media are still there.
+#include "data.h"
+
+#include <algorithm>
+
+#include "data_refs.h"
+#include "handler.h"
+#include "host/aliases.h"
+#include "host/counting.h"
+#include "host/handle_contents.h"
+#include "host/memory.h"
+#include "kinemo/data_handlers.h"
+#include "kinemo/error_numbers.h"
+#include "kinemo/media.h"
+#include "kinemo/media_data.h"
+#include "kinemo/movie_files.h"
+#include "kinemo/movies.h"
+#include "kinemo/tracks.h"
+#include "moved_clips.h"
+#include "shared/reading_data.h"
+
+Movie MediaData::movie() const {
+  return media_.empty() ? nullptr : GetTrackMovie(GetMediaTrack(media_.front()));
+}
+
+bool MediaData::hasChanged(std::int16_t index) {
+  Place* const found = place(index);
+  return found && ComponentInstance{found->handler} && !found->marks.isWhole(found->handler);
+}
+bool MediaData::hasLostClip(std::int16_t index) {
+  if (!hasChanged(index)) return false;
+  const ClipMarks* const played = playedPart(index);
+  return !played || !place(index)->marks.hasStill(*played);
+}
+std::int64_t MediaData::endOfPlayed(std::int16_t index) {
+  const ClipMarks* const played = playedPart(index);
+  return played ? played->end() : INT64_MAX;
+}
+void MediaData::findPlayedParts() {
+  MediaHandler* const handler = media_.empty() ? nullptr : handlerBehind(media_.front());
+  if (!handler || &handler->data() != this) return playedParts_.clear();
+  std::vector<PlayedTime> times = playedTimes(media_, handler->samples().holdSound());
+  const std::int64_t samples = handler->samples().count();
+  if (playedParts_.size() != places_.size() || times != playedTimes_ || samples != samplesThen_) {
+    playedParts_ = marksOfPlayed(handler, times);
+    playedTimes_ = std::move(times);
+    samplesThen_ = samples;
+  }
+}
+const ClipMarks* MediaData::foundPart(std::int16_t index) const {
+  const auto place = static_cast<std::size_t>(std::max<std::int16_t>(index, 1)) - 1;
+  return place < playedParts_.size() && !playedParts_[place].all().empty() ? &playedParts_[place] : nullptr;
+}
+const ClipMarks* MediaData::playedPart(std::int16_t index) {
+  findPlayedParts();
+  return foundPart(index);
+}
+
+void MediaData::markPlayed(const std::vector<std::int16_t>& indexes) {
+  findPlayedParts();
+  MediaHandler* const handler = media_.empty() ? nullptr : handlerBehind(media_.front());
+  const bool isSound = handler && handler->samples().holdSound();
+  for (const std::int16_t index : indexes) {
+    Place* const found = place(index);
+    if (!found || !ComponentInstance{found->handler} || isMissing(index) || hasChanged(index) ||
+        !found->marks.areSeen())
+      continue;
+    const ClipMarks* const played = foundPart(index);
+    found->marks.markPart(found->handler, played ? *played : found->marks, isSound);
+  }
+}
+bool MediaData::getFile(std::int16_t index, OwnedHandle* dataRef, OSType* type) const {
+  if (get(index, dataRef->out(), type, nullptr) != noErr || !leadsToFile(*dataRef, *type)) return false;
+  OwnedHandle film, found;
+  OSType filmType = 0;
+  FSRef from, file;
+  if (*type == 'alis' && movie() && GetMovieAnchorDataRef(movie(), film.out(), &filmType, nullptr) == noErr &&
+      findFile(film, filmType, &from) && FSResolveAlias(&from, *dataRef, &file, nullptr) == noErr &&
+      FSNewAliasMinimal(&file, found.out()) == noErr)
+    *dataRef = std::move(found);
+  return true;
+}
+bool MediaData::takeBack(std::int16_t index, bool isWhole) {
+  Place* const found = place(index);
+  if (!found) return false;
+  const bool wasNotFound = found->attributes & dataRefWasNotResolved;
+  if (!wasNotFound && !(isWhole ? hasChanged(index) : hasLostClip(index))) return false;
+  OwnedHandle dataRef;
+  OSType type = 0;
+  OwnedInstance file;
+  bool isOpen = false;
+  std::int64_t size = 0;
+  if (!getFile(index, &dataRef, &type) ||
+      (!wasNotFound && DataHCompareDataRef(found->handler, dataRef, &isOpen) != noErr) || isOpen ||
+      openFound(dataRef, type, file.out()) != noErr || getFinalDataSize(file, &size) != noErr ||
+      size < found->marks.end() || found->marks.compareWith(file) != Likeness::same)
+    return false;
+  found->attributes &= ~dataRefWasNotResolved;
+  found->handler = std::move(file);
+  found->isRead = false;
+  found->marks.lookAgain();
+  return true;
+}
+void MediaData::lookForClip(std::int16_t index, bool isWhole) {
+  OwnedHandle dataRef;
+  if (!takeBack(index, isWhole) || get(index, dataRef.out(), nullptr, nullptr) != noErr) return;
+  // Its file may be gone again before anybody asks the film's other tracks.
+  for (std::int32_t i = 1; i <= GetMovieTrackCount(movie()); ++i) {
+    MediaHandler* const other = handlerBehind(GetTrackMedia(GetMovieIndTrack(movie(), i)));
+    if (other && &other->data() != this) other->data().takeBackFrom(dataRef);
+  }
+}
+void MediaData::takeBackFrom(Handle dataRef) {
+  for (const std::int16_t index : upTo(count())) {
+    OwnedHandle own;
+    const Place& each = *place(index);
+    if ((each.isMissing || each.marks.isCutShort()) && get(index, own.out(), nullptr, nullptr) == noErr &&
+        bytesIn(own) == bytesIn(dataRef))
+      takeBack(index);
+  }
+}
+bool MediaData::isOther(std::int16_t index) { return hasLostClip(index) && place(index)->marks.isOther(); }
+bool MediaData::isCutShort(std::int16_t index) {
+  return hasLostClip(index) && place(index)->marks.isCutShort();
+}
+bool MediaData::hasNoName(std::int16_t index) const {
+  OwnedHandle dataRef;
+  OSType type = 0;
+  bool leadsThere = true;
+  return getFile(index, &dataRef, &type) &&
+         (DataHCompareDataRef(place(index)->handler, dataRef, &leadsThere) != noErr || !leadsThere);
+}
+Likeness MediaData::compareWithFile(std::int16_t index, Handle alias) {
+  const Place* const found = place(index);
+  OwnedInstance file;
+  if (!found || found->marks.all().empty() || openFound(alias, 'alis', file.out()) != noErr)
+    return Likeness::unknown;
+  return found->marks.compareWith(file, playedPart(index));
+}
+std::int64_t MediaData::distanceInFile(std::int16_t index, const MovedClip& clip) {
+  const Place* const found = place(index);
+  MediaHandler* const handler = media_.empty() ? nullptr : handlerBehind(media_.front());
+  OwnedInstance file;
+  if (!found || !handler || openFound(clip.alias, 'alis', file.out()) != noErr) return 0;
+  const ClipMarks* const played = playedPart(index);
+  const auto [start, end] =
+      played ? std::pair(played->start(), played->end()) : std::pair(std::int64_t{0}, INT64_MAX);
+  return distanceOf(
+      {handler->samples().rowsIn(std::max<std::int16_t>(index, 1), start, end), found->marks, played}, file,
+      clip.tracks, clip.distance);
+}
+void MediaData::moveMarks(std::int16_t index, std::int64_t distance) {
+  if (Place* const found = place(index)) found->marks.move(distance);
+  playedParts_.clear();  // which lay there too
+}
+LostClip MediaData::findLost(std::int16_t behind) {
+  for (int i = std::max<int>(behind, 0) + 1; i <= count(); ++i) {
+    const auto index = static_cast<std::int16_t>(i);
+    Place& each = *place(index);
+    const std::optional<std::uint64_t> change = each.marks.changeOfLost();
+    if (!change) each.timesLost = 0;
+    // Whoever renders into the file changes it for minutes.
+    constexpr std::uint32_t often = 256;
+    if (!change || each.lostIn == change || each.timesLost++ % often != 0) continue;
+    each.lostIn = change;
+    if (!hasLostClip(index)) continue;
+    OwnedHandle file;
+    OSType type = 0;
+    bool changed = false, isOpen = false;
+    if (get(index, file.out(), &type, nullptr) == noErr && type == 'alis' &&
+        DataHResolveDataRef(each.handler, file, &changed, true) == noErr &&
+        DataHCompareDataRef(each.handler, file, &isOpen) == noErr && isOpen)
+      return {index, file.release()};
+  }
+  return {0, nullptr};
+}
+ClipMarks* MediaData::marks(std::int16_t index) {
+  Place* const found = place(index);
+  return found ? &found->marks : nullptr;
+}
+
+bool MediaData::isMissing(std::int16_t index) {
+  Place* const found = place(index);
+  if (!found) return false;
+  const bool wasMissing = found->isMissing;
+  found->isMissing = found->attributes & dataRefWasNotResolved || isOther(index);
+  if (wasMissing && !found->isMissing) ++timesGrown_;
+  return found->isMissing;
+}
+bool MediaData::wasAnyMissing() const { return std::ranges::any_of(places_, &Place::isMissing); }
+bool MediaData::wasAllMissing() const { return std::ranges::all_of(places_, &Place::isMissing); }
