@@ -329,11 +329,14 @@ bool VideoDecoder::comeTo(std::int64_t shown, const NextClip& next) {
     std::swap(upcoming_, following_);
   }
   const std::int64_t sample = next.first != 0 ? next.first : upcoming_->otherImages();
+  // The codec of the next pictures may still have the last ones of this clip, also in a film that was stopped there.
+  const bool isNeeded = upcoming_->haveLostCodec();
   if (sample == 0 || handler_.display.format != 32) {
-    following_->end();
+    if (!isNeeded) following_->end();
     return false;
   }
   if (!following_->leadTo(sample)) {
+    if (isNeeded) return true;
     const std::int64_t start = handler_.samples().decodingStart(sample, timeOf(sample));
     if (sample - start < shortLead && upcoming_->canGoOnWith(start)) {
       upcoming_->stopBehind(next.last);

@@ -261,6 +261,30 @@ TEST_F(DecodingAhead, GoesOnWithoutAStopBehindACutAndInALoop) {
   }
 }
 
+// The codec has the next clip already, and still the last pictures of this one.
+TEST_F(DecodingAhead, KeepsTheLastPicturesOfALoopThatIsStoppedThere) {
+  CodecAhead::manner = CodecAhead::late;
+  const Seen film;
+  SetTimeBaseFlags(GetMovieTimeBase(film.movie), timeBaseLoops);
+  SetMovieRate(film.movie, normalSpeed);
+  film.play(0, 28);
+  EXPECT_TRUE(comesTrue([&] {
+    film.at(27);
+    return CodecAhead::latest == CodecAhead::shadeOf(29);
+  }));
+  CodecAhead::give(CodecAhead::waits);
+  for (const int i : {28, 28, 29, 29, 29}) film.at(i);
+  CodecAhead::opened = CodecAhead::drawn = 0;
+  SetMovieRate(film.movie, 0);
+  MoviesTask(film.movie, 0);
+  CodecAhead::give(CodecAhead::needsNone);
+  EXPECT_EQ(film.at(30), CodecAhead::shadeOf(30));
+  SetMovieRate(film.movie, normalSpeed);
+  film.play(31, CodecAhead::pictures);
+  film.play(0, 5);
+  EXPECT_EQ(CodecAhead::opened + CodecAhead::drawn, 0);
+}
+
 // Its first picture comes only behind others. A window that opens waits for no more than the one that it shows.
 TEST_F(DecodingAhead, KeepsNobodyWaitingForTheFirstPicture) {
   CodecAhead::manner = CodecAhead::inOrder;
