@@ -62,9 +62,14 @@ class Pictures {
  private:
   TimeValue endOf(TimeValue time) const {
     constexpr OSType seen = 'eyes';
-    TimeValue next = 0;
-    GetMovieNextInterestingTime(film_, nextTimeMediaSample, 1, &seen, time, fixedOne, &next, nullptr);
-    return next < 0 ? GetMovieDuration(film_) : next;
+    TimeValue end = GetMovieDuration(film_);
+    // A pause begins with no picture of its own.
+    for (const std::int16_t kind : {nextTimeMediaSample, nextTimeTrackEdit}) {
+      TimeValue next = 0;
+      GetMovieNextInterestingTime(film_, kind, 1, &seen, time, fixedOne, &next, nullptr);
+      if (next >= 0) end = std::min(end, next);
+    }
+    return end;
   }
 
   const Movie film_;

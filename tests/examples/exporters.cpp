@@ -54,6 +54,11 @@ TEST_F(Exporters, MakeOneTrackOfPicturesAndOneOfSound) {
        {std::tuple("camera.mp4", 20, 0.04), {"phone.mp4", 120, 1001 / 30000.0}, {"title.mov", 60, 0.1}}) {
     const MovieIn clip(name);
     ASSERT_TRUE(clip.movie) << name;
+    if (!expected.empty()) {
+      constexpr TimeValue pause = 3000;
+      expected.emplace_back(easy::secondsOf(film), 0);
+      ASSERT_EQ(InsertEmptyMovieSegment(film, GetMovieDuration(film), pause), noErr);
+    }
     const double start = easy::secondsOf(film);
     ASSERT_EQ(InsertMovieSegment(clip.movie, film, 0, GetMovieDuration(clip.movie), GetMovieDuration(film)),
               noErr);
