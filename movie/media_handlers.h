@@ -24,6 +24,8 @@
 // Another program may have given a clip's file a title, and moved all of the clip in there: the media reads it where it is now.
 // Whether there was any such clip. Looks into each file once, and only where the clip was missing already.
 bool followClips(Media media);
+// The same where the other program has written a new file, which has taken the place of the one that is read.
+bool followIntoNewFile(Media media, std::int16_t dataRefIndex);
 // Switches such a track on again when its data has come, as where a disk was plugged in.
 void takeBackData(Track track);
 // The same for all tracks, for whoever wants the whole movie now: each clip that is missing is looked for, which turns of the

@@ -143,7 +143,8 @@ class MediaData {
     FileIdentity film;
     ClipMarks marks;
     std::optional<std::uint64_t> lostIn;  // the change of the file with which the clip was lost last
-    std::uint32_t timesLost = 0;          // when somebody asked for it
+    std::uint64_t lostAt = 0;             // when somebody noticed that
+    bool isLookedInto = false;            // for where the clip lies now
     bool isMissing = false;               // as it was found last
     std::uint32_t timesMissed = 0;        // when it was read
   };

@@ -6,6 +6,7 @@
 #include "data_refs.h"
 #include "handler.h"
 #include "host/aliases.h"
+#include "host/clock.h"
 #include "host/counting.h"
 #include "host/handle_contents.h"
 #include "host/memory.h"
@@ -84,7 +85,7 @@ bool MediaData::takeBack(std::int16_t index, bool isWhole) {
   Place* const found = place(index);
   if (!found) return false;
   const bool wasNotFound = found->attributes & dataRefWasNotResolved;
-  if (!wasNotFound && !(isWhole ? hasChanged(index) : hasLostClip(index))) return false;
+  if (!wasNotFound && !(isWhole ? hasChanged(index) || hasNoName(index) : hasLostClip(index))) return false;
   OwnedHandle dataRef;
   OSType type = 0;
   OwnedInstance file;
@@ -158,11 +159,16 @@ LostClip MediaData::findLost(std::int16_t behind) {
     const auto index = static_cast<std::int16_t>(i);
     Place& each = *place(index);
     const std::optional<std::uint64_t> change = each.marks.changeOfLost();
-    if (!change) each.timesLost = 0;
-    // Whoever renders into the file changes it for minutes.
-    constexpr std::uint32_t often = 256;
-    if (!change || each.lostIn == change || each.timesLost++ % often != 0) continue;
-    each.lostIn = change;
+    // Whoever renders into the file changes it for minutes: after the first time it is looked into when that rests.
+    constexpr std::uint64_t rest = 1'000'000'000;
+    const bool isFirst = !each.lostIn;
+    if (std::exchange(each.lostIn, change) != change) {
+      each.lostAt = HostNanoseconds();
+      each.isLookedInto = false;
+      if (!isFirst) continue;
+    }
+    if (!change || each.isLookedInto || (!isFirst && HostNanoseconds() - each.lostAt < rest)) continue;
+    each.isLookedInto = true;
     if (!hasLostClip(index)) continue;
     OwnedHandle file;
     OSType type = 0;

@@ -23,3 +23,12 @@ bool followClips(Media media) {
     if (ResolveAlias(nullptr, alias, &file, nullptr) == noErr) isAny |= followClip(media, clip.index, file);
   }
 }
+
+bool followIntoNewFile(Media media, std::int16_t dataRefIndex) {
+  OwnedHandle name;
+  OSType type = 0;
+  FSSpec file;
+  return MediaGetDataRefBlob((*media)->handler, dataRefIndex, name.out(), &type, nullptr) == noErr &&
+         type == 'alis' && ResolveAlias(nullptr, name, &file, nullptr) == noErr &&
+         followClip(media, dataRefIndex, file);
+}

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <utility>
 
 #include "host/drop_error.h"
@@ -15,6 +16,7 @@
 #include "moviefile/files/each_data_ref.h"
 #include "moviefile/files/open_files.h"
 #include "moviefile/files/storage.h"
+#include "moviefile/former_data.h"
 
 namespace {
 
@@ -181,9 +183,16 @@ AnyNames::~AnyNames() {
 
 std::vector<MediaCopies::Place> MediaCopies::missing(Movie movie) const {
   std::vector<Place> found;
+  std::optional<FormerDataOfAll> data;
+  const auto isInNewFile = [&](const Place& place) {
+    if (isInMemory(place.media, place.index)) return false;
+    if (!data) data.emplace(movie);
+    return followIntoNewFile(place.media, place.index) && !needsCopy(place.media, place.index);
+  };
   forEachDataRef(movie, [&](Media media, std::int16_t index) {
     const Place place{media, index};
-    if (std::ranges::find(places_, place) == places_.end() && needsCopy(media, index)) found.push_back(place);
+    if (std::ranges::find(places_, place) == places_.end() && needsCopy(media, index) && !isInNewFile(place))
+      found.push_back(place);
   });
   return found;
 }

@@ -371,6 +371,23 @@ TEST_F(LostClips, AreReadWithTheirSilentSoundWhereAnotherProgramHasMovedBoth) {
   }
 }
 
+// Programs that write titles often make a new file, which takes the place of the one that the open project reads.
+TEST_F(LostClips, AreNotCopiedWhenTheyGetATitleInANewFile) {
+  const std::string clip = "disk/card/clip.mov", played = letters(1, 9000);
+  makeFilm(clip, {played.c_str(), "the end"});
+  makeProject({clip});
+  const std::string before = plays();
+  for (const int title : {0, 5000}) {
+    Movie project = open("home/project/film.mov");
+    copy(clip, "disk/card/titled.mov");
+    putIndexInFront("disk/card/titled.mov", title);
+    fs::rename(folder_ / "disk/card/titled.mov", folder_ / clip);
+    saveNew(project);
+    EXPECT_EQ(contentsOf(folder_ / "home/project/film.mov").find(played), std::string::npos) << title;
+    EXPECT_EQ(plays(), before) << title;
+  }
+}
+
 // Other pictures would be heard as noise in place of the silence between them.
 TEST_F(LostClips, AreMissingWithTheirSilentSoundWhenTheyWereRenderedAnew) {
   if (!hasFFmpeg()) GTEST_SKIP();
