@@ -46,22 +46,25 @@ TEST_F(Exporters, MakeOneTrackOfPicturesAndOneOfSound) {
   ASSERT_TRUE(makeClip("camera.mp4", "64x48", "25", 20, yuv + "-c:v libx264 -qp 5 -bf 2"));
   ASSERT_TRUE(makeClip("phone.mp4", "32x48", "30000/1001", 120,
                        yuv + "-c:v libx265 -x265-params log-level=none:qp=5 -tag:v hvc1"));
-  ASSERT_TRUE(ffmpeg("-f lavfi -i sine=440:r=44100 -t 2 -c:a aac song.m4a"));
+  ASSERT_TRUE(ffmpeg("-f lavfi -i sine=440:r=44100 -t 3 -c:a aac song.m4a"));
   const easy::Film film(NewMovie(newMovieActive));
   ASSERT_EQ(SetMovieTimeScale(film, 30000), noErr);
   std::vector<std::pair<double, int>> expected;  // when each picture begins, and how bright it is
-  for (const auto& [name, first, length] :
-       {std::tuple("camera.mp4", 20, 0.04), {"phone.mp4", 120, 1001 / 30000.0}, {"title.mov", 60, 0.1}}) {
+  for (const auto& [name, first, length] : {std::tuple("camera.mp4", 20, 0.04),
+                                            {"camera.mp4", 20, 0.04},
+                                            {"phone.mp4", 120, 1001 / 30000.0},
+                                            {"title.mov", 60, 0.1}}) {
     const MovieIn clip(name);
     ASSERT_TRUE(clip.movie) << name;
-    if (!expected.empty()) {
+    const TimeValue end = GetMovieDuration(film);
+    ASSERT_EQ(InsertMovieSegment(clip.movie, film, 0, GetMovieDuration(clip.movie), end), noErr);
+    double start = 0;
+    if (end > 0) {
       constexpr TimeValue pause = 3000;
-      expected.emplace_back(easy::secondsOf(film), 0);
-      ASSERT_EQ(InsertEmptyMovieSegment(film, GetMovieDuration(film), pause), noErr);
+      ASSERT_EQ(InsertEmptyMovieSegment(film, end, pause), noErr);
+      expected.emplace_back(end / 30000.0, 0);
+      start = (end + pause) / 30000.0;
     }
-    const double start = easy::secondsOf(film);
-    ASSERT_EQ(InsertMovieSegment(clip.movie, film, 0, GetMovieDuration(clip.movie), GetMovieDuration(film)),
-              noErr);
     for (int i = 0; i < 10; ++i) expected.emplace_back(start + i * length, first + 4 * i);
   }
   const MovieIn song("song.m4a");
@@ -83,8 +86,8 @@ TEST_F(Exporters, MakeOneTrackOfPicturesAndOneOfSound) {
     EXPECT_NEAR(static_cast<std::uint8_t>(shown[i * 64 * 48]), expected[i].second, 4) << i;
   }
   ASSERT_TRUE(ffmpeg("-i all.mp4 -ac 1 -f s16le sound"));
-  EXPECT_NEAR(static_cast<double>(read("sound").size()) / 2 / 44100, 2, 0.03);
-  EXPECT_EQ(ffprobe("all.mp4", "stream=duration", "-select_streams v"), std::vector<std::string>{"2.000000"});
+  EXPECT_NEAR(static_cast<double>(read("sound").size()) / 2 / 44100, 3, 0.03);
+  EXPECT_EQ(ffprobe("all.mp4", "stream=duration", "-select_streams v"), std::vector<std::string>{"3.000000"});
 }
 
 TEST_F(Exporters, TellTheTitleTheCoverAndTheChapters) {
