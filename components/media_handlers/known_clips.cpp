@@ -86,6 +86,8 @@ bool MediaData::takeBack(std::int16_t index, bool isWhole) {
   if (!found) return false;
   const bool wasNotFound = found->attributes & dataRefWasNotResolved;
   if (!wasNotFound && !(isWhole ? hasChanged(index) || hasNoName(index) : hasLostClip(index))) return false;
+  // Of a clip that is missing, what is played is enough.
+  const ClipMarks* const played = hasLostClip(index) ? playedPart(index) : nullptr;
   OwnedHandle dataRef;
   OSType type = 0;
   OwnedInstance file;
@@ -94,7 +96,8 @@ bool MediaData::takeBack(std::int16_t index, bool isWhole) {
   if (!getFile(index, &dataRef, &type) ||
       (!wasNotFound && DataHCompareDataRef(found->handler, dataRef, &isOpen) != noErr) || isOpen ||
       openFound(dataRef, type, file.out()) != noErr || getFinalDataSize(file, &size) != noErr ||
-      size < found->marks.end() || found->marks.compareWith(file) != Likeness::same)
+      size < (played ? played->end() : found->marks.end()) ||
+      found->marks.compareWith(file, played) != Likeness::same)
     return false;
   found->attributes &= ~dataRefWasNotResolved;
   found->handler = std::move(file);

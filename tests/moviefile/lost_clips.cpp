@@ -66,13 +66,16 @@ class LostClips : public testing::Test {
   }
   // And disposes of the movie.
   void saveNew(Movie movie, const std::string& name = "home/project/film.mov") const {
+    save(movie, name);
+    DisposeMovie(movie);
+  }
+  void save(Movie movie, const std::string& name) const {
     const OwnedHandle file(aliasOf(name));
     ComponentInstance storage = nullptr;
     ASSERT_EQ(CreateMovieStorage(file, 'alis', 'test', 0, createMovieFileDeleteCurFile, &storage, nullptr),
               noErr);
     EXPECT_EQ(AddMovieToStorage(movie, storage), noErr);
     EXPECT_EQ(CloseMovieStorage(storage), noErr);
-    DisposeMovie(movie);
   }
   void copy(const std::string& from, const std::string& to) const {
     fs::copy_file(folder_ / from, folder_ / to, fs::copy_options::overwrite_existing);
@@ -373,18 +376,26 @@ TEST_F(LostClips, AreReadWithTheirSilentSoundWhereAnotherProgramHasMovedBoth) {
 
 // Programs that write titles often make a new file, which takes the place of the one that the open project reads.
 TEST_F(LostClips, AreNotCopiedWhenTheyGetATitleInANewFile) {
-  const std::string clip = "disk/card/clip.mov", played = letters(1, 9000);
-  makeFilm(clip, {played.c_str(), "the end"});
-  makeProject({clip});
-  const std::string before = plays();
-  for (const int title : {0, 5000}) {
-    Movie project = open("home/project/film.mov");
-    copy(clip, "disk/card/titled.mov");
-    putIndexInFront("disk/card/titled.mov", title);
-    fs::rename(folder_ / "disk/card/titled.mov", folder_ / clip);
-    saveNew(project);
-    EXPECT_EQ(contentsOf(folder_ / "home/project/film.mov").find(played), std::string::npos) << title;
-    EXPECT_EQ(plays(), before) << title;
+  const std::string clip = "disk/card/clip.mov", film = letters(1, 9000), credits = letters(2, 5000);
+  makeFilm(clip, {film.c_str(), credits.c_str()});
+  Movie whole = open(clip), beginning = NewMovie(0);
+  const TimeValue sample = GetMovieDuration(whole) / 2;
+  EXPECT_EQ(InsertMovieSegment(whole, beginning, 0, 2 * sample, 0), noErr);
+  DisposeMovie(whole);
+  EXPECT_EQ(DeleteMovieSegment(beginning, sample, sample), noErr);
+  saveNew(beginning);
+  for (const std::string& end : {credits, letters(3, 9000)}) {
+    for (const int title : {0, 5000}) {
+      Movie project = open("home/project/film.mov");
+      makeFilm("disk/card/titled.mov", {film.c_str(), end.c_str()});
+      putIndexInFront("disk/card/titled.mov", title);
+      fs::rename(folder_ / "disk/card/titled.mov", folder_ / clip);
+      save(project, "home/project/film.mov");
+      EXPECT_EQ(contentsOf(folder_ / "home/project/film.mov").find(film), std::string::npos) << title;
+      EXPECT_TRUE(toldBy(project).starts_with("0 " + film + ' ')) << title;
+      EXPECT_TRUE(plays().starts_with("0 " + film + ' ')) << title;
+      DisposeMovie(project);
+    }
   }
 }
 
