@@ -458,19 +458,26 @@ TEST(Easy, WhatWasRecordedUntilTheDiskWasFullStays) {
   EXPECT_EQ(easy::run([] { EXPECT_EQ(GetMovieTrackCount(easy::open("full/again.mov")), 2); }), 0);
 }
 
+// Where only clips were joined, nothing was recorded, and nobody shall look for it.
 TEST(Easy, WhoeverLacksRoomForTheClipsOfAFilmReadsThatAndSavesAgain) {
-  EXPECT_EQ(easy::run([] {
-              easy::NewFilm clip("clip of another.mov", 1, 1), film("with a clip.mov", 1, 1);
-              for (easy::NewFilm* one : {&clip, &film}) one->addFrame('raw ', 1, 1, "ARGB", 1);
-              clip.save();
-              easy::check(InsertMovieSegment(easy::open("clip of another.mov"), film, 0, 600, 600));
-              limitRoom(100);
-              EXPECT_NE(textOf([&] { film.save(); }).find("copies of the clips"), std::string::npos);
-              limitRoom(-1);
-              film.save();
-            }),
-            0);
-  EXPECT_EQ(secondsIn("with a clip.mov"), 2);
+  for (const bool isRecorded : {false, true}) {
+    EXPECT_EQ(easy::run([&] {
+                easy::NewFilm clip("clip of another.mov", 1, 1), film("with a clip.mov", 1, 1);
+                clip.addFrame('raw ', 1, 1, "ARGB", 1);
+                if (isRecorded) film.addFrame('raw ', 1, 1, "ARGB", 1);
+                clip.save();
+                easy::check(InsertMovieSegment(easy::open("clip of another.mov"), film, 0, 600,
+                                               GetMovieDuration(film)));
+                limitRoom(100);
+                const std::string text = textOf([&] { film.save(); });
+                EXPECT_NE(text.find("no room left"), std::string::npos) << text;
+                EXPECT_EQ(text.find("recorded stays") != std::string::npos, isRecorded) << text;
+                limitRoom(-1);
+                film.save();
+              }),
+              0);
+    EXPECT_EQ(secondsIn("with a clip.mov"), isRecorded ? 2 : 1);
+  }
 }
 
 TEST(Easy, AFullDiskHasRoomForTheChapters) {

@@ -180,7 +180,7 @@ class NewMovie {
     try {
       easy::save(movie_, path_);
     } catch (const Error& error) {
-      if (error.number != dskFulErr) throw;
+      if (error.number != dskFulErr || !place_.hasSamplesOf(movie_)) throw;
       lacksRoom_ = true;
       throw Error{
           dskFulErr, path_,
