@@ -340,11 +340,14 @@ bool ClipMarks::areFurtherOn(ComponentInstance data, std::int64_t distance, cons
 
 std::vector<std::int64_t> ClipMarks::distancesIn(ComponentInstance data, std::int64_t least,
                                                  std::int64_t most, const ClipMarks* part) const {
-  for (const ClipMark& mark : marks_) {
-    const bool isPlayed = !part || (mark.start >= part->start() && mark.start < part->end());
-    if (mark.all == 0 || !isPlayed) continue;
-    std::vector<std::int64_t> distances = distancesOf(data, mark, least, most);
-    if (distances.size() < mostPlaces) return distances;  // else it begins with silence, or one colour
+  // What was cut off may have changed. But as long as a film was not saved, there may be no marks in what it plays.
+  for (const bool isSoughtPlayed : {true, false}) {
+    for (const ClipMark& mark : marks_) {
+      const bool isPlayed = !part || (mark.start >= part->start() && mark.start < part->end());
+      if (mark.all == 0 || isPlayed != isSoughtPlayed) continue;
+      std::vector<std::int64_t> distances = distancesOf(data, mark, least, most);
+      if (distances.size() < mostPlaces) return distances;  // else it begins with silence, or one colour
+    }
   }
   return {};
 }

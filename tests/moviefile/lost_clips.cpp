@@ -687,6 +687,26 @@ TEST_F(LostClips, AreReadWhereTheirDataLiesWhenTheyGetATitleWhileTheirProjectIsO
   }
 }
 
+// Only saving marks what is played of a clip.
+TEST_F(LostClips, AreReadWhereTheirDataLiesWhenTheyGetATitleBeforeTheirProjectIsSaved) {
+  const std::string first = "disk/card/first.wav", clip = "disk/card/clip.wav", sound = letters(1, 64'000);
+  makeWave(first, letters(2));
+  makeWave(clip, sound);
+  Movie project = NewMovie(newMovieActive), song = open(first), whole = open(clip);
+  const TimeValue second = GetMovieTimeScale(whole);
+  EXPECT_EQ(InsertMovieSegment(song, project, 0, GetMovieDuration(song), 0), noErr);
+  EXPECT_EQ(InsertMovieSegment(whole, project, 5 * second, 2 * second, GetMovieDuration(project)), noErr);
+  for (Movie each : {song, whole}) DisposeMovie(each);
+  makeWave("home/titled", sound, 600);
+  std::ofstream(folder_ / clip, std::ios::binary) << contentsOf(folder_ / "home/titled");
+  EXPECT_EQ(GetMovieStatus(project, nullptr), noErr);
+  EXPECT_TRUE(isExported(project));
+  saveNew(project);
+  project = open("home/project/film.mov");
+  EXPECT_EQ(GetMovieStatus(project, nullptr), noErr);
+  DisposeMovie(project);
+}
+
 // Nobody can copy what is not there any more, nor may what was there last go into the project for good.
 TEST_F(LostClips, AreSavedByTheirNamesWhenTheirFileWentAfterItWasRenderedAnew) {
   const std::string clip = "disk/card/clip.mov", gone = std::to_string(unresolvedDataRef);
