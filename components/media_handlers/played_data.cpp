@@ -77,7 +77,7 @@ constexpr ComponentOperation playedDataCalls[] = {
 std::vector<bool> playedData(MediaHandler* handler) {
   const auto count = static_cast<std::size_t>(handler->data().count());
   Samples& samples = handler->samples();
-  if (samples.count() == 0) return std::vector<bool>(count, true);
+  if (samples.count() == 0) return std::vector<bool>(count);
   std::vector<Clip> clips;
   if (count > 1) clips = samples.clips();
   std::vector<int> begins(clips.size() +

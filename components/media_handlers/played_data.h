@@ -9,8 +9,8 @@
 
 struct MediaHandler;
 
-// For each data reference whether the track plays samples that lie there, or may come to: there are none yet. What nobody
-// plays may be missing.
+// For each data reference whether the track plays samples that lie there. What nobody plays may be missing: also that of the
+// empty tracks that copied parts have where their film shows something else.
 std::vector<bool> playedData(MediaHandler* handler);
 
 // Of a media, from the first moment to the last one.

@@ -707,6 +707,24 @@ TEST_F(LostClips, AreReadWhereTheirDataLiesWhenTheyGetATitleBeforeTheirProjectIs
   DisposeMovie(project);
 }
 
+// A copied part has all tracks of its film, and some of them have nothing there.
+TEST_F(LostClips, AreNotMissedInCopiedPartsThatPlayNothingOfThem) {
+  const std::string clip = "disk/card/clip.mov", sound = "disk/card/clip.wav";
+  makeFilm(clip, dog);
+  makeWave(sound, letters(1));
+  makeProject({clip, sound});
+  Movie project = open("home/project/film.mov"), film = open(clip), part = NewMovie(newMovieActive);
+  const TimeValue start = GetMovieDuration(film);
+  EXPECT_EQ(InsertMovieSegment(project, part, start, GetMovieDuration(project) - start, 0), noErr);
+  for (Movie each : {project, film}) DisposeMovie(each);
+  saveNew(part);
+  remove(clip);
+  part = open("home/project/film.mov");
+  EXPECT_EQ(GetMovieStatus(part, nullptr), noErr);
+  EXPECT_TRUE(isExported(part));
+  DisposeMovie(part);
+}
+
 // Nobody can copy what is not there any more, nor may what was there last go into the project for good.
 TEST_F(LostClips, AreSavedByTheirNamesWhenTheirFileWentAfterItWasRenderedAnew) {
   const std::string clip = "disk/card/clip.mov", gone = std::to_string(unresolvedDataRef);

@@ -11,11 +11,13 @@
 #include "kinemo/editing.h"
 #include "kinemo/media_data.h"
 #include "kinemo/media_handlers.h"
+#include "kinemo/media_samples.h"
 #include "movie/media_handlers.h"
 #include "movie/records.h"
 #include "moviefile/movie_writer.h"
 #include "moviefile/security_policy.h"
 #include "moviefile/write_target.h"
+#include "tests/movie/descriptions.h"
 #include "tests/movie/edit_lists.h"
 #include "tests/movie/test_handler.h"
 #include "tests/support/bytes.h"
@@ -73,7 +75,8 @@ std::string dataRefsOf(Movie movie) {
   return all;
 }
 
-// The movie atom of a movie that has a track for each of these data references. The tracks have no numbers.
+// The movie atom of a movie that has a track for each of these data references, and plays a sample there. The tracks have no
+// numbers.
 class StoredMovie {
  public:
   explicit StoredMovie(const std::vector<std::string>& dataRefs, std::uint32_t attributes = 0,
@@ -83,6 +86,8 @@ class StoredMovie {
       Track track = NewMovieTrack(movie, 0, 0, 0);
       Media media = NewTrackMedia(track, 'gnrc', 600, handleOf(word), type);
       SetMediaDataRefAttributes(media, 1, attributes);
+      EXPECT_EQ(AddMediaSampleReference(media, 0, 1, 600, Description(), 1, 0, nullptr), noErr);
+      EXPECT_EQ(InsertMediaIntoTrack(track, 0, 0, 600, 0x10000), noErr);
       (*track)->trackID = 0;
     }
     PublicMovieWriteState target{};
