@@ -115,6 +115,8 @@ OSErr locate(Handle alias, const AliasSearchContext& lost, bool showAll, bool* c
     const LostFile looking(&context);
     if (!ChooseLostFile(showAll ? nullptr : lostFileFilter, suitsAsLostFile, &file)) return unresolvedDataRef;
   }
+  // With a title its data can lie elsewhere in there.
+  if (lost.media) followClip(lost.media, lost.dataRefIndex, file);
   std::string before;
   const std::string now = pathOf(file);
   if (FSCopyAliasInfo(alias, nullptr, nullptr, &before, nullptr) == noErr &&

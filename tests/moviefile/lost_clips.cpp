@@ -465,6 +465,22 @@ TEST_F(LostClips, AreAskedForOnceWhereAFolderHasMoved) {
   EXPECT_EQ(plays(0), before);
 }
 
+// It was read where it had lain before, which is something else now.
+TEST_F(LostClips, AreReadWhereTheyLieNowWhenTheUserShowsThemWithANewNameAndTitle) {
+  const std::string clip = "disk/card/clip.mov";
+  makeFilm(clip, {letters(1, 9000).c_str(), letters(2, 5000).c_str()});
+  makeProject({clip});
+  const std::string before = plays();
+  putIndexInFront(clip, 5000);
+  fs::rename(folder_ / clip, folder_ / "home/films/birthday.mov");
+  EXPECT_EQ(plays(), "");
+
+  setenv("HOME", (folder_ / "home/films").c_str(), 1);  // where the panel begins
+  InputScript user;
+  user.type(keyEscape, '\x1B').type(0, 'b').type(keyReturn, '\r');
+  EXPECT_TRUE(plays(0) == before);
+}
+
 TEST_F(LostClips, StayWhatTheyAreInFilmsThatAreSavedMeanwhile) {
   const std::string clip = "disk/card/clip.mov";
   makeFilm(clip, dog);
