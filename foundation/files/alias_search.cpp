@@ -114,10 +114,10 @@ bool isSameFile(AliasSearchContext* context, const FSSpec& spec, const FSRef& fi
     return isOfAlias && compareBytes(*context, spec) == Likeness::same;
   if (isOfAlias) return !isOtherFile(context, file);
   if (dataOf(context, spec).end == 0) return true;
-  if (!isLargeEnough(context, spec)) return false;
-  const Likeness likeness = compareWithLost(context, spec);
+  const Likeness likeness = isLargeEnough(context, spec) ? compareWithLost(context, spec) : Likeness::other;
   return likeness == Likeness::same ||
-         (likeness == Likeness::unknown && IsLikeFileOfAlias(context->alias, &file));
+         (likeness == Likeness::unknown && IsLikeFileOfAlias(context->alias, &file)) ||
+         followClip(context->media, context->dataRefIndex, spec);
 }
 
 FSRef asRef(const FSRef& file) { return file; }

@@ -399,6 +399,25 @@ TEST_F(LostClips, AreNotCopiedWhenTheyGetATitleInANewFile) {
   }
 }
 
+// Whoever tidies up gives films a title, and puts them into folders.
+TEST_F(LostClips, AreFoundWhereTheyWereMovedAfterTheyGotATitle) {
+  const std::string clip = "disk/card/clip.mov", other = "home/films/clip.mov";
+  makeFilm(clip, {letters(1, 9000).c_str(), letters(2, 5000).c_str()});
+  makeProject({clip});
+  const std::string before = plays();
+  makeFilm(other, {letters(3, 9000).c_str(), letters(2, 5000).c_str()});
+  for (const int title : {5000, 0}) {
+    putIndexInFront(clip, title);
+    for (const std::string& moved : {"disk/card/old/clip.mov", "home/project/clip.mov"}) {
+      fs::create_directories((folder_ / moved).parent_path());
+      fs::rename(folder_ / clip, folder_ / moved);
+      EXPECT_TRUE(plays() == before) << moved << ", a title of " << title;
+      EXPECT_TRUE(isProjectExported()) << moved << ", a title of " << title;
+      fs::rename(folder_ / moved, folder_ / clip);
+    }
+  }
+}
+
 // Other pictures would be heard as noise in place of the silence between them.
 TEST_F(LostClips, AreMissingWithTheirSilentSoundWhenTheyWereRenderedAnew) {
   if (!hasFFmpeg()) GTEST_SKIP();
