@@ -74,9 +74,11 @@ bool MediaData::getFile(std::int16_t index, OwnedHandle* dataRef, OSType* type) 
   if (get(index, dataRef->out(), type, nullptr) != noErr || !leadsToFile(*dataRef, *type)) return false;
   OwnedHandle film, found;
   OSType filmType = 0;
-  FSRef from, file;
+  FSRef from, file, named;
+  // Only by its own name does a data handler know its file again when that is renamed.
   if (*type == 'alis' && movie() && GetMovieAnchorDataRef(movie(), film.out(), &filmType, nullptr) == noErr &&
       findFile(film, filmType, &from) && FSResolveAlias(&from, *dataRef, &file, nullptr) == noErr &&
+      !(findFile(*dataRef, *type, &named) && FSCompareFSRefs(&file, &named) == noErr) &&
       FSNewAliasMinimal(&file, found.out()) == noErr)
     *dataRef = std::move(found);
   return true;

@@ -418,6 +418,23 @@ TEST_F(LostClips, AreFoundWhereTheyWereMovedAfterTheyGotATitle) {
   }
 }
 
+// A project that stays open refers to them by the names that they get later.
+TEST_F(LostClips, AreNotCopiedWhenTheyAreRenamedAfterTheyGotATitleInANewFile) {
+  const std::string clip = "disk/card/clip.mov", film = letters(1, 9000);
+  makeFilm(clip, {film.c_str(), "the end"});
+  makeProject({clip});
+  const std::string before = plays();
+  Movie project = open("home/project/film.mov");
+  copy(clip, "disk/card/titled.mov");
+  putIndexInFront("disk/card/titled.mov", 5000);
+  fs::rename(folder_ / "disk/card/titled.mov", folder_ / clip);
+  save(project, "home/project/film.mov");
+  fs::rename(folder_ / clip, folder_ / "disk/card/birthday.mov");
+  saveNew(project);
+  EXPECT_EQ(contentsOf(folder_ / "home/project/film.mov").find(film), std::string::npos);
+  EXPECT_EQ(plays(), before);
+}
+
 // Other pictures would be heard as noise in place of the silence between them.
 TEST_F(LostClips, AreMissingWithTheirSilentSoundWhenTheyWereRenderedAnew) {
   if (!hasFFmpeg()) GTEST_SKIP();
