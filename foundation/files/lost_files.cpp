@@ -107,6 +107,13 @@ OSErr findInShownFolder(Handle alias, Media media, std::int16_t dataRefIndex, bo
   return canBeIt ? replaceByAliasOf(file, alias, changed) : OSErr{fnfErr};
 }
 
+// Whether other samples lie where the media has its own. Where all have one size, as in plain sound, another clip will do.
+bool wouldBeNoise(AliasSearchContext* lost, const FSSpec& file) {
+  const FormerData former = dataOf(lost, file);
+  return !former.ends.empty() && compareBytes(*lost, file) == Likeness::other &&
+         compareWithFormer(former, file) != Likeness::same;
+}
+
 // Lets the user show the file, and puts an alias of it in the place of the old one.
 OSErr locate(Handle alias, const AliasSearchContext& lost, bool showAll, bool* changed) {
   AliasSearchContext context = lost;
@@ -116,7 +123,8 @@ OSErr locate(Handle alias, const AliasSearchContext& lost, bool showAll, bool* c
     if (!ChooseLostFile(showAll ? nullptr : lostFileFilter, suitsAsLostFile, &file)) return unresolvedDataRef;
   }
   // With a title its data can lie elsewhere in there.
-  if (lost.media) followClip(lost.media, lost.dataRefIndex, file);
+  if (lost.media && !followClip(lost.media, lost.dataRefIndex, file) && wouldBeNoise(&context, file))
+    return unresolvedDataRef;
   std::string before;
   const std::string now = pathOf(file);
   if (FSCopyAliasInfo(alias, nullptr, nullptr, &before, nullptr) == noErr &&

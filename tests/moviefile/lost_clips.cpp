@@ -517,6 +517,21 @@ TEST_F(LostClips, AreReadWhereTheyLieNowWhenTheUserShowsThemWithANewNameAndTitle
   EXPECT_TRUE(plays(0) == before);
 }
 
+// Programs that put a title into a clip also mix its sound and pictures anew. All of it was noise.
+TEST_F(LostClips, StayMissingWhenTheUserShowsAFileWithOtherSamplesInTheirPlaces) {
+  const std::string clip = "disk/card/clip.mov";
+  const std::string first = letters(1, 9000), second = letters(2, 5000), third = letters(3, 7000);
+  makeFilm(clip, {first.c_str(), second.c_str(), third.c_str()});
+  makeProject({clip});
+  remove(clip);
+  makeFilm("home/films/birthday.mov", {third.c_str(), first.c_str(), second.c_str()});
+
+  setenv("HOME", (folder_ / "home/films").c_str(), 1);  // where the panel begins
+  InputScript user;
+  user.type(keyEscape, '\x1B').type(0, 'b').type(keyReturn, '\r');
+  EXPECT_EQ(plays(0), "");
+}
+
 TEST_F(LostClips, StayWhatTheyAreInFilmsThatAreSavedMeanwhile) {
   const std::string clip = "disk/card/clip.mov";
   makeFilm(clip, dog);
