@@ -121,6 +121,23 @@ TimeValue64 behind(const Display& display, TimeValue64 moment) {
   return GetTimeBaseFlags(base) & timeBaseLoops && moment >= stop.value ? start.value : moment;
 }
 
+// The first sample behind one, up to another, that needs a codec of its own, as in clips of two sizes. 0: there is none.
+std::int64_t firstOfOtherKind(MediaHandler* handler, std::int64_t sample, std::int64_t last) {
+  Run run;
+  if (sample == 0 || handler->samples().find(sample, &run) != noErr) return 0;
+  std::int32_t known = run.entry.descriptionID;
+  OwnedHandle description, other;
+  for (std::int64_t next = sample + run.samplesLeft(); next <= last; next += run.samplesLeft()) {
+    if (handler->samples().find(next, &run) != noErr) return 0;
+    if (std::exchange(known, run.entry.descriptionID) == run.entry.descriptionID) continue;
+    if (copySampleDescription(handler, sample, description.out()) != noErr ||
+        copySampleDescription(handler, next, other.out()) != noErr)
+      return 0;
+    if (!describeSameImages(description, other)) return next;
+  }
+  return 0;
+}
+
 // Another clip that the track comes to within a second, which can be its first one again.
 NextClip nextClip(MediaHandler* handler, const ShownSample& shown, TimeValue time) {
   const Display& display = handler->display;
@@ -129,13 +146,18 @@ NextClip nextClip(MediaHandler* handler, const ShownSample& shown, TimeValue tim
   TimeValue64 end = shown.end;
   PlayedEdit edit{};
   if (!rests && KMGetPlayedEdit(display.track, time, &edit)) end = edit.end;
-  if (secondsUntil(display, end, time) > 1) return {};
   const auto sampleAt = [&](TimeValue64 moment) {
     return shownSampleAt(handler, static_cast<TimeValue>(moment)).number;
   };
-  const std::int64_t last = sampleAt(end - 1), next = sampleAt(behind(display, end));
+  const TimeValue64 second = TimeValue64{display.movieScale} * display.rate / 65536;
+  const std::int64_t last = sampleAt(std::min(end, time + second) - 1);
+  // Clips that lie side by side in the media are played as one.
+  if (const std::int64_t other = firstOfOtherKind(handler, shown.number, last)) return {other - 1, other};
+  if (secondsUntil(display, end, time) > 1) return {};
+  const std::int64_t next = sampleAt(behind(display, end));
   constexpr std::int64_t fewFrames = 8;  // which are stored in another order, or were cut out
-  const bool goesOn = !rests && std::abs(next - last) <= fewFrames;
+  const bool goesOn =
+      !rests && std::abs(next - last) <= fewFrames && firstOfOtherKind(handler, last, next) == 0;
   return goesOn ? NextClip{} : NextClip{last, next};
 }
 

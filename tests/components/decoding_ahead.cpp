@@ -19,7 +19,8 @@ constexpr Fixed normalSpeed = 0x10000;
 // A film, and the corner of it that is seen.
 class Seen {
  public:
-  explicit Seen(int damaged = -1, int other = -1) : movie(CodecAhead::film(3, damaged, other)) {
+  explicit Seen(int damaged = -1, int other = -1, int firstWidth = CodecAhead::width)
+      : movie(CodecAhead::film(3, damaged, other, firstWidth)) {
     const Rect bounds{0, 0, 1, 16};
     NewGWorld(&world_, 32, &bounds, nullptr, nullptr, 0);
     LockPixels(GetPortPixMap(world_));
@@ -208,16 +209,18 @@ TEST_F(DecodingAhead, BeginsBeforeItsClipIsSeen) {
     EXPECT_TRUE(comesTrue([&] { return film.at(60) == CodecAhead::shadeOf(0); }));
     EXPECT_EQ(CodecAhead::opened, 0) << "what was begun is seen";
   }
-  {
-    const Seen film(-1, 20);
+  for (const int firstWidth : {CodecAhead::width, CodecAhead::width / 4}) {
+    SCOPED_TRACE(firstWidth);
+    const Seen film(-1, 30, firstWidth);
+    const int ofFirst = firstWidth == CodecAhead::width ? 1 : 0;  // small clips need none
     SetMovieRate(film.movie, normalSpeed);
-    film.play(0, 5);
+    film.play(0, 4);
+    EXPECT_EQ(CodecAhead::worksAhead, ofFirst);
+    EXPECT_TRUE(works(film, 28, ofFirst + 1)) << "where another kind follows";
+    CodecAhead::opened = CodecAhead::drawn = 0;
+    film.play(30, 35);
     EXPECT_EQ(CodecAhead::worksAhead, 1);
-    EXPECT_TRUE(works(film, 18, 2)) << "where another kind follows";
-    CodecAhead::opened = 0;
-    film.play(20, 25);
-    EXPECT_EQ(CodecAhead::worksAhead, 1);
-    EXPECT_EQ(CodecAhead::opened, 0);
+    EXPECT_EQ(CodecAhead::opened + CodecAhead::drawn, 0);
   }
 }
 

@@ -64,8 +64,8 @@ class CodecAhead {
   }
 
   // Each second picture is stored behind the one that is shown after it. `damaged` has no data, and from `other` on the
-  // film is of another kind.
-  static Movie film(std::size_t bytesInFrame = 3, int damaged = -1, int other = -1) {
+  // film is of another kind, with pictures as large as all have otherwise.
+  static Movie film(std::size_t bytesInFrame = 3, int damaged = -1, int other = -1, int firstWidth = width) {
     const Movie movie = NewMovie(0);
     OwnedHandle reference, description;
     const Handle memory = NewHandle(0);
@@ -75,7 +75,7 @@ class CodecAhead {
     ImageDescription image{};
     image.size = sizeof image;
     image.codec = format;
-    image.width = width;
+    image.width = static_cast<std::int16_t>(firstWidth);
     image.height = height;
     image.depth = 32;
     image.colorTableID = -1;
@@ -88,7 +88,11 @@ class CodecAhead {
       data[0] = static_cast<char>(i);
       data[1] = static_cast<char>(shown);
       data[2] = i == damaged;
-      if (i == other) reinterpret_cast<ImageDescription*>(*Handle{description})->spatialQuality = 1;
+      if (i == other) {
+        image.spatialQuality = 1;
+        image.width = width;
+        std::memcpy(*Handle{description}, &image, sizeof image);
+      }
       EXPECT_EQ(AddMediaSample2(media, data.data(), static_cast<Size>(data.size()), duration,
                                 (shown - i + 1) * duration,
                                 reinterpret_cast<SampleDescriptionHandle>(Handle{description}), 1,
