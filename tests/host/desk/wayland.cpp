@@ -118,7 +118,9 @@ TEST(DesktopOnWayland, TakesClicksAfterDialogsHaveClosed) {
   const auto click = [&](std::uint32_t color, WindowRef window) {
     Point place{};
     EXPECT_TRUE(becomes([&] { return (place = placeWith(display, color)).v > 0; })) << color;
-    outputOf("xdotool mousemove " + std::to_string(place.h) + " " + std::to_string(place.v) + " click 1");
+    // Compositors can miss the first movement, and all places are wrong by it then. Here it is none.
+    outputOf("xdotool mousemove 0 0 sleep 0.2 mousemove " + std::to_string(place.h) + " " +
+             std::to_string(place.v) + " click 1");
     EventRecord event{};
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
     while (event.what != eventMouseDown && std::chrono::steady_clock::now() < end)
