@@ -178,8 +178,8 @@ OSErr PlannedPictures::getNeeded(const Scene& scene, std::int32_t* first, std::i
   return error == noErr ? find(start + duration - 1, last) : error;
 }
 
-OSErr PlannedPictures::getTimes(std::int32_t first, std::int32_t last,
-                                std::vector<TimeValue64>* shown) const {
+OSErr PlannedPictures::getTimes(std::int32_t first, std::int32_t last, std::vector<TimeValue64>* shown,
+                                std::vector<bool>* areKeys) const {
   while (first <= last) {
     TimeValue64 time = 0;
     Owned<KMSampleTable> table;
@@ -188,6 +188,7 @@ OSErr PlannedPictures::getTimes(std::int32_t first, std::int32_t last,
     for (const KMSampleTableEntry& entry : EntryRange(table)) {
       for (std::uint32_t i = 0; i < entry.numberOfSamples && first <= last; ++i, ++first) {
         shown->push_back(time + entry.displayOffset);
+        areKeys->push_back(!(entry.sampleFlags & sampleIsNotSync));
         time += entry.decodeDuration;
       }
     }
@@ -198,9 +199,10 @@ OSErr PlannedPictures::getTimes(std::int32_t first, std::int32_t last,
 OSErr PlannedPictures::planScene(const Scene& scene) {
   std::int32_t first = 0, last = 0;
   std::vector<TimeValue64> shown;
+  std::vector<bool> areKeys;
   OSErr error = getNeeded(scene, &first, &last);
   if (error == noErr && times_.size() + static_cast<std::size_t>(last - first) > mostSamples) return tooLarge;
-  if (error == noErr) error = getTimes(first, last, &shown);
+  if (error == noErr) error = getTimes(first, last, &shown, &areKeys);
   const bool hasCut = !edits_.empty();
   bool buildsOnBlack = false;
   if (error == noErr && (hasCut || scene.first > (*source())->displayStartTime))
@@ -213,19 +215,14 @@ OSErr PlannedPictures::planScene(const Scene& scene) {
   std::ranges::stable_sort(order, {}, timeOf);
   const auto firstSeen = std::ranges::lower_bound(order, scene.first, {}, timeOf),
              behind = std::ranges::upper_bound(order, scene.last, {}, timeOf);
-  // Others read on to the second key frame, and for the next edit again from its own. What they read twice they count twice,
-  // and find the settings of each clip by that count: then those of the next one come too early, which H.265 does not
-  // forgive. So there are two more to read on to.
-  const bool isReadAgain = hasCut && tellsEncodersOfH265() && (hidesLast_ || firstSeen != order.begin());
-  for (int more = isReadAgain ? 2 : 0; more > 0; --more) {
-    runs_.push_back({times_.size(), first, nullptr, OwnedHandle(), false, hasCut});
-    const TimeValue64 time = hide();
-    times_.push_back({time, time});
-  }
+  const bool followsGap = hasCut && edits_.back().end != scene.startInMovie();
+  const bool beginsEdit = !hasCut || followsGap || hidesLast_ || firstSeen != order.begin();
+  // In a gap others read the first two samples of the media again: so there are two here that they leave out.
+  if (followsGap) keysAtEnd_ -= 2;
+  if (beginsEdit) planReadingOn(first);
   std::vector<TimeValue64> there(shown.size());
   for (auto each = order.begin(); each != firstSeen; ++each) there[*each] = hide();
-  if (hidesLast_ || edits_.empty() || edits_.back().end != scene.startInMovie())
-    beginEdit(scene.startInMovie());
+  if (beginsEdit) beginEdit(scene.startInMovie());
   const TimeValue64 begins = inMedia(edits_.back(), scene.startInMovie());
   showPictures(scene, shown, {firstSeen, behind}, &there);
   const TimeValue64 ends = end_;
@@ -242,8 +239,25 @@ OSErr PlannedPictures::planScene(const Scene& scene) {
     TimeValue64& decoded = sorted[static_cast<std::size_t>(firstDecoded - there.begin())];
     decoded = std::min(decoded, begins);
   }
-  for (std::size_t i = 0; i < there.size(); ++i) times_.push_back({sorted[i], there[i]});
+  keysAtEnd_ = 0;
+  for (std::size_t i = 0; i < there.size(); ++i) {
+    times_.push_back({sorted[i], there[i]});
+    const TimeValue64 duration = (i + 1 < there.size() ? sorted[i + 1] : end_) - sorted[i];
+    if (areKeys[i] && there[i] + duration >= ends) ++keysAtEnd_;
+  }
   return noErr;
+}
+
+// Others read an edit to the second key frame that lasts until its end or comes later, and go on with the key frame of the next
+// edit. They find the settings of each clip by counting what they read. H.265 does not forgive wrong ones: so nothing may be
+// read twice or left out, and the key frames that are missing for that are put between the edits.
+void PlannedPictures::planReadingOn(std::int32_t key) {
+  if (edits_.empty() || !tellsEncodersOfH265()) return;
+  for (; keysAtEnd_ < 2; ++keysAtEnd_) {
+    runs_.push_back({times_.size(), key, nullptr, OwnedHandle(), false, true});
+    const TimeValue64 time = hide();
+    times_.push_back({time, time});
+  }
 }
 
 bool PlannedPictures::tellsEncodersOfH265() const {
@@ -308,7 +322,7 @@ OSErr PlannedPictures::planBlackBefore(const Scene& scene, std::int32_t first, b
   if (!fillsGap && !(*source())->hasDisplayOffsets) return noErr;
   OSErr error = noErr;
   std::int32_t index = 0;
-  Run black{times_.size(), 0, nullptr, OwnedHandle(QRMemNewHandle(0, &error)), false};
+  Run black{0, 0, nullptr, OwnedHandle(QRMemNewHandle(0, &error)), false};
   if (error != noErr) return error;
   const std::optional<std::string> frame = read(first, black.description, &index);
   if (!frame) return noErr;
@@ -318,12 +332,17 @@ OSErr PlannedPictures::planBlackBefore(const Scene& scene, std::int32_t first, b
   if (fillsGap || *buildsOnIt) black.made = blackLike(description, index, static_cast<Size>(frame->size()));
   *buildsOnIt &= black.made != nullptr;
   if (!black.made) return noErr;
+  if (fillsGap && hidesLast_) {
+    planReadingOn(first);
+    beginEdit(edits_.back().end);
+  }
+  black.begin = times_.size();
   runs_.push_back(std::move(black));
   if (fillsGap) {
-    if (hidesLast_) beginEdit(edits_.back().end);
     times_.push_back({end_, end_});
     edits_.back().end = scene.startInMovie();
     end_ = std::max(inMedia(edits_.back(), scene.startInMovie()), end_ + 1);
+    keysAtEnd_ = 1;
   } else {
     const TimeValue64 shown = hide();
     times_.push_back({shown, shown});

@@ -39,9 +39,11 @@ class PlannedPictures : public PlannedTrack {
   std::shared_ptr<const std::string> blackLike(ImageDescriptionHandle description, std::int32_t index,
                                                Size usualSize);
   [[nodiscard]] OSErr getNeeded(const Scene& scene, std::int32_t* first, std::int32_t* last) const;
-  [[nodiscard]] OSErr getTimes(std::int32_t first, std::int32_t last, std::vector<TimeValue64>* shown) const;
+  [[nodiscard]] OSErr getTimes(std::int32_t first, std::int32_t last, std::vector<TimeValue64>* shown,
+                               std::vector<bool>* areKeys) const;
   void showPictures(const Scene& scene, const std::vector<TimeValue64>& shown,
                     std::span<const std::size_t> order, std::vector<TimeValue64>* there);
+  void planReadingOn(std::int32_t key);
   bool tellsEncodersOfH265() const;
   TimeValue64 hide();
   void keepMargin();
@@ -54,4 +56,5 @@ class PlannedPictures : public PlannedTrack {
   std::map<std::int32_t, std::shared_ptr<const std::string>> blacks_;  // for each description
   TimeValue64 shortestGap_ = 0, longestGap_ = 0;  // between scenes, in the new media; 0: there is none
   bool hidesLast_ = false;                        // the last sample that is planned is not seen
+  int keysAtEnd_ = 0;  // key frames that last until the end of the last edit, or come later
 };

@@ -519,7 +519,8 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
       h265 + "keyint=30:bframes=8:b-adapt=0 -tag:v hvc1 -preset fast",
       "mpeg4 -q:v 2 -g 12",
       "mpeg4 -q:v 2 -g 25 -data_partitioning 1",
-      h265 + "keyint=20:bframes=3:ref=4 -tag:v hvc1 -preset medium -pix_fmt yuv420p10le",
+      h265 + "keyint=20:bframes=3:ref=4 -tag:v hvc1 -preset medium -pix_fmt yuv420p10le " +
+          "-color_primaries bt2020 -color_trc bt709 -colorspace bt2020nc",
       h265 + "keyint=20:range=full -tag:v hvc1 -preset fast -vf scale=in_range=full:out_range=full",
       h264 + "keyint=20:fullrange=on -vf scale=in_range=full:out_range=full",
       "mpeg4 -q:v 2 -g 25 -bf 2"};
@@ -550,6 +551,11 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
         // Others count frames to find where another size begins, and at a cut they read some twice.
         {{2, 7, 19}, {7, 3, 28}, {0, 2, 33}, {7, 11, 23}, {2, 5, 11}, {7, 9, 20}},
         {{7, 7, 33}, {1, 25, 12}},
+        // So they find other colours, too. They read fewer where a clip ends with a key frame or needs
+        // the next one, and some twice at a pause.
+        {{2, 5, 33}, {10, 8, 42}, {0, 0, 15}},
+        {{2, 5, 32}, {10, 7, 14}, {0, 0, 15}},
+        {{2, 5, 20}, {pause, 0, 10}, {10, 0, 20}, {0, 0, 15}},
         {{1, 10, 12}, {7, 11, 14}, {pause, 0, 20}, {2, 28, 12}},
         // Cameras of some years ago. Only the last one has pictures in another order than they are shown.
         {{8, 7, 20}, {9, 15, 20}, {8, 3, 12}},
@@ -608,6 +614,45 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
       EXPECT_NEAR(here.picture((static_cast<double>(i) + 0.5) / perSecond), expected[i], 2) << i;
     }
   }
+  ExitMovies();
+}
+
+// The pauses of a film in front of another one stay: others read its first frames again at each, and count these.
+TEST(FilmsForOthers, ShowOtherColoursInFrontOfAnotherFilm) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  EnterMovies();
+  const std::string pictures =
+      "-f lavfi -i \"color=black:s=64x64:r=25,format=gray,geq=lum=20+4*N\" -frames:v 30 -vf "
+      "scale=in_range=full:out_range=tv -c:v libx265 -x265-params log-level=none:keyint=12:open-gop=1 "
+      "-qp 10 -tag:v hvc1 ";
+  ASSERT_TRUE(ffmpeg(pictures + "-pix_fmt yuv420p usual.mov") &&
+              ffmpeg(pictures + "-pix_fmt yuv420p10le -color_primaries bt2020 -color_trc arib-std-b67 "
+                                "-colorspace bt2020nc bright.mov"));
+  const Movie film = NewMovie(newMovieActive);
+  std::vector<int> expected;
+  for (const auto& [name, first] : {std::pair{"usual.mov", 0}, {"usual.mov", 5}, {"bright.mov", 0}}) {
+    const MovieIn clip(name);
+    const TimeValue picture = GetMovieTimeScale(clip.movie) / 25;
+    ASSERT_EQ(InsertMovieSegment(clip.movie, film, first * picture, 20 * picture, GetMovieDuration(film)),
+              noErr);
+    for (int i = first; i < first + 20; ++i) expected.push_back(20 + 4 * i);
+  }
+  const TimeValue clipLength = GetMovieDuration(film) / 3;
+  ASSERT_EQ(InsertEmptyMovieSegment(film, clipLength, clipLength / 2), noErr);
+  expected.insert(expected.begin() + 20, 0);
+  const MovieIn other("usual.mov");
+  const Track from = GetMovieIndTrack(other.movie, 1);
+  Track behind = nullptr;
+  ASSERT_EQ(AddEmptyTrackToMovie(from, film, nullptr, 0, &behind), noErr);
+  ASSERT_EQ(InsertTrackSegment(from, behind, 0, GetTrackDuration(from), clipLength / 2), noErr);
+  SetTrackLayer(behind, 1);
+  ASSERT_EQ(save(film, inOnePiece, "saved.mov"), noErr);
+  DisposeMovie(film);
+  ASSERT_TRUE(ffmpeg("-i saved.mov -map 0:v:0 -fps_mode passthrough -pix_fmt gray -f rawvideo shown"));
+  const std::string shown = read("shown");
+  ASSERT_EQ(shown.size(), expected.size() * 64 * 64);
+  for (std::size_t i = 0; i < expected.size(); ++i)
+    EXPECT_NEAR(static_cast<std::uint8_t>(shown[i * 64 * 64]), expected[i], 2) << i;
   ExitMovies();
 }
 
