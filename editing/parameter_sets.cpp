@@ -129,7 +129,10 @@ bool differInEncoderOnly(ImageDescriptionHandle one, ImageDescriptionHandle othe
 // In place of the codec's maker, whom nobody asks for.
 constexpr OSType inEachFrame = 'sets';
 
-void sayThatFramesHaveSets(ImageDescriptionHandle description) { (*description)->vendor = inEachFrame; }
+void sayThatFramesHaveSets(ImageDescriptionHandle description) {
+  (*description)->vendor = inEachFrame;
+  (*description)->codec = usualNameOf((*description)->codec);
+}
 bool framesHaveSets(ImageDescriptionHandle description) { return (*description)->vendor == inEachFrame; }
 
 namespace {

@@ -16,8 +16,13 @@ std::string parameterSetsOf(ImageDescriptionHandle description);
 // Whether decoders that find the parameter sets in the frames need not know which of the two descriptions a frame has.
 bool differInEncoderOnly(ImageDescriptionHandle one, ImageDescriptionHandle other);
 
+// H.264 and H.265 have two names each, which only say whether frames may have parameter sets.
+inline OSType usualNameOf(OSType codec) {
+  return codec == 'avc3' ? 'avc1' : codec == 'hev1' ? 'hvc1' : codec;
+}
+
 // A description says so when every frame has its own. It tells those of the first encoder only, and looks else like that of
-// a clip whose frames have none.
+// a clip whose frames have none: some players show nothing of clips that have another name than the first one of their track.
 void sayThatFramesHaveSets(ImageDescriptionHandle description);
 bool framesHaveSets(ImageDescriptionHandle description);
 

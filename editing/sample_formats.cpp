@@ -3,17 +3,11 @@
 #include <algorithm>
 
 #include "editing/enough_memory.h"
+#include "editing/parameter_sets.h"
 #include "host/memory.h"
 #include "kinemo/image_descriptions.h"
 #include "movie/media_samples.h"
 #include "movie/records.h"
-
-namespace {
-
-// H.264 and H.265 have two names each, which only say whether frames may have parameter sets.
-OSType nameOf(OSType type) { return type == 'avc3' ? 'avc1' : type == 'hev1' ? 'hvc1' : type; }
-
-}  // namespace
 
 std::vector<SampleFormat> sampleFormatsOf(Media media) {
   std::vector<SampleFormat> all;
@@ -24,7 +18,7 @@ std::vector<SampleFormat> sampleFormatsOf(Media media) {
     withEnoughMemory(error);
     const auto sample = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
     if (withEnoughMemory(GetMediaSampleDescription_priv(media, index, sample)) != noErr) continue;
-    SampleFormat format{nameOf((*sample)->format), 0, {}};
+    SampleFormat format{usualNameOf((*sample)->format), 0, {}};
     if ((*media)->mediaType == 'vide' &&
         QRMemGetHandleSize(description) >= static_cast<Size>(sizeof(ImageDescription))) {
       format.depth = reinterpret_cast<const ImageDescription*>(*Handle{description})->depth;

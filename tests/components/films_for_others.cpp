@@ -519,7 +519,7 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
       h265 + "keyint=30:bframes=8:b-adapt=0 -tag:v hvc1 -preset fast",
       "mpeg4 -q:v 2 -g 12",
       "mpeg4 -q:v 2 -g 25 -data_partitioning 1",
-      h265 + "keyint=20:bframes=3:ref=4 -tag:v hvc1 -preset medium -pix_fmt yuv420p10le " +
+      h265 + "keyint=20:bframes=3:ref=4 -tag:v hev1 -preset medium -pix_fmt yuv420p10le " +
           "-color_primaries bt2020 -color_trc bt709 -colorspace bt2020nc",
       h265 + "keyint=20:range=full -tag:v hvc1 -preset fast -vf scale=in_range=full:out_range=full",
       h264 + "keyint=20:fullrange=on -vf scale=in_range=full:out_range=full",
@@ -551,8 +551,8 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
         // Others count frames to find where another size begins, and at a cut they read some twice.
         {{2, 7, 19}, {7, 3, 28}, {0, 2, 33}, {7, 11, 23}, {2, 5, 11}, {7, 9, 20}},
         {{7, 7, 33}, {1, 25, 12}},
-        // So they find other colours, too. They read fewer where a clip ends with a key frame or needs
-        // the next one, and some twice at a pause.
+        // So they find other colours, too, but no clip of another name. They read fewer where a clip ends
+        // with a key frame or needs the next one, and some twice at a pause.
         {{2, 5, 33}, {10, 8, 42}, {0, 0, 15}},
         {{2, 5, 32}, {10, 7, 14}, {0, 0, 15}},
         {{2, 5, 20}, {pause, 0, 10}, {10, 0, 20}, {0, 0, 15}},
