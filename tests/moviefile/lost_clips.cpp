@@ -408,7 +408,7 @@ TEST_F(LostClips, AreFoundWhereTheyWereMovedAfterTheyGotATitle) {
   makeFilm(other, {letters(3, 9000).c_str(), letters(2, 5000).c_str()});
   for (const int title : {5000, 0}) {
     putIndexInFront(clip, title);
-    for (const std::string& moved : {"disk/card/old/clip.mov", "home/project/clip.mov"}) {
+    for (const std::string moved : {"disk/card/old/clip.mov", "home/project/clip.mov"}) {
       fs::create_directories((folder_ / moved).parent_path());
       fs::rename(folder_ / clip, folder_ / moved);
       EXPECT_TRUE(plays() == before) << moved << ", a title of " << title;
