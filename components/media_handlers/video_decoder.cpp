@@ -163,8 +163,11 @@ void VideoDecoder::goTo(std::int64_t sample) {
   // Codecs keep frames for those that build on them, and would take some of the other place, or of the clip before, for
   // those of this one.
   const bool othersBuildOnIt = handler_.samples().syncSampleAtOrBehind(start + 1) != start + 1;
-  if (goesOn && !(othersBuildOnIt && forgetsFrames(sequence_))) return;
-  if (!goesOn && othersBuildOnIt && sequence_) CDSequenceEnd(std::exchange(sequence_, nullptr));
+  if (!goesOn && othersBuildOnIt) {
+    if (sequence_) CDSequenceEnd(std::exchange(sequence_, nullptr));
+  } else if (!forgetsFrames(sequence_) && goesOn) {
+    return;
+  }
   start_ = next_ = start;
 }
 

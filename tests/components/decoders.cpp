@@ -458,9 +458,9 @@ TEST_F(Decoders, ShowAndPlayPartsThatWerePasted) {
 }
 
 // Pictures of H.265 have numbers, which come again with the same frames.
-TEST_F(Decoders, ShowTheEndOfAClipTwice) {
+TEST_F(Decoders, ShowPartsOfAClipTwice) {
   if (!hasFFmpeg()) GTEST_SKIP();
-  constexpr int width = 96, height = 64, first = 89;
+  constexpr int width = 96, height = 64;
   ASSERT_TRUE(
       ffmpeg("-f lavfi -i testsrc2=size=96x64:rate=25 -t 4 -pix_fmt yuv420p -c:v libx265 -preset fast "
              "-x265-params log-level=none:open-gop=1:bframes=8:b-adapt=0:keyint=60 -tag:v hvc1 film.mov"));
@@ -468,23 +468,32 @@ TEST_F(Decoders, ShowTheEndOfAClipTwice) {
   ASSERT_EQ(pictures.size(), 100u);
   const MovieIn clip("film.mov");
   ASSERT_TRUE(clip.movie);
-  const Movie film = NewMovie(newMovieActive);
   const TimeValue frame = GetMovieTimeScale(clip.movie) / 25;
-  std::vector<std::size_t> order;
-  for (const int length : {9, 11}) {
-    EXPECT_EQ(InsertMovieSegment(clip.movie, film, first * frame, length * frame, GetMovieDuration(film)),
-              noErr);
-    for (int i = 0; i < length; ++i) order.push_back(static_cast<std::size_t>(first + i));
-  }
-  const double scale = GetMovieTimeScale(film) / 25.0;
-  {
-    const Screen screen(film, width, height);
-    for (std::size_t i = 0; i < order.size(); ++i) {
-      const auto time = static_cast<TimeValue>((static_cast<double>(i) + 0.5) * scale);
-      EXPECT_LT(difference(screen.at(time), pictures[order[i]]), 1.0) << i;
+  struct Part {
+    int first, length;
+  };
+  const std::vector<Part> films[] = {
+      {{89, 9}, {89, 11}},          // its end
+      {{60, 3}, {60, 1}, {0, 1}}};  // a single key frame, with another one behind it
+  for (const std::vector<Part>& parts : films) {
+    const Movie film = NewMovie(newMovieActive);
+    std::vector<std::size_t> order;
+    for (const Part& part : parts) {
+      EXPECT_EQ(InsertMovieSegment(clip.movie, film, part.first * frame, part.length * frame,
+                                   GetMovieDuration(film)),
+                noErr);
+      for (int i = 0; i < part.length; ++i) order.push_back(static_cast<std::size_t>(part.first + i));
     }
+    const double scale = GetMovieTimeScale(film) / 25.0;
+    {
+      const Screen screen(film, width, height);
+      for (std::size_t i = 0; i < order.size(); ++i) {
+        const auto time = static_cast<TimeValue>((static_cast<double>(i) + 0.5) * scale);
+        EXPECT_LT(difference(screen.at(time), pictures[order[i]]), 1.0) << i << " of " << order.size();
+      }
+    }
+    DisposeMovie(film);
   }
-  DisposeMovie(film);
 }
 
 #endif
