@@ -132,6 +132,12 @@ OSErr makeRoom(const TrackSnapshot& snapshot) {
 
 // Undoing takes back an edit, and not what has come since.
 OSErr prepare(TrackSnapshot& snapshot) {
+  // It was off then because its clips were missing.
+  if (snapshot.switchedOff && !((*snapshot.track)->stateFlags & trackIsUnresolved) &&
+      !hasAlternates(snapshot.track)) {
+    snapshot.isEnabled = true;
+    snapshot.switchedOff = 0;
+  }
   if ((*snapshot.track)->edits.coming) {
     playWhatHasCome(snapshot.track, &snapshot.edits, &snapshot.behind);
     TimeValue64 duration = 0;

@@ -1084,12 +1084,18 @@ TEST_F(LostClips, AreSeenWhenTheirDiskIsPluggedInWhileTheProjectIsOpen) {
     ASSERT_TRUE(project);
     EXPECT_EQ(GetMovieStatus(project, nullptr), unresolvedDataRef);
     EXPECT_EQ(GetTrackEnabled(GetMovieIndTrack(project, 1)), isOneTrack);
+    const MovieEditState state = NewMovieEditState(project);
     fs::rename(away, folder_ / "disk/card");
     MoviesTask(project, 0);
     EXPECT_TRUE(GetTrackEnabled(GetMovieIndTrack(project, 1)));
     EXPECT_EQ(GetMovieStatus(project, nullptr), noErr);
     EXPECT_EQ(toldBy(project), before);
     EXPECT_FALSE(HasMovieChanged(project));
+    // Who takes back an edit keeps the clips.
+    EXPECT_EQ(UseMovieEditState(project, state), noErr);
+    EXPECT_TRUE(GetTrackEnabled(GetMovieIndTrack(project, 1)));
+    EXPECT_EQ(toldBy(project), before);
+    DisposeMovieEditState(state);
     DisposeMovie(project);
   }
 }
