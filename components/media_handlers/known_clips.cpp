@@ -177,11 +177,10 @@ LostClip MediaData::findLost(std::int16_t behind) {
     if (!hasLostClip(index)) continue;
     OwnedHandle file;
     OSType type = 0;
-    bool changed = false, isOpen = false;
-    if (get(index, file.out(), &type, nullptr) == noErr && type == 'alis' &&
-        DataHResolveDataRef(each.handler, file, &changed, true) == noErr &&
-        DataHCompareDataRef(each.handler, file, &isOpen) == noErr && isOpen)
-      return {index, file.release()};
+    if (get(index, file.out(), &type, nullptr) != noErr || type != 'alis') continue;
+    bool changed = false;
+    DataHResolveDataRef(each.handler, file, &changed, true);  // else a new file has its name
+    return {index, file.release()};
   }
   return {0, nullptr};
 }

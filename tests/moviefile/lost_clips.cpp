@@ -730,7 +730,9 @@ TEST_F(LostClips, AreReadWhereTheirDataLiesWhenTheyGetATitleWhileTheirProjectIsO
       {"sound", sound, [&] { makeWave(titled, start, 600); }},
   };
   for (const auto& c : cases) {
-    for (const char* place : {"disk/card/", "home/films/"}) {
+    const std::pair<const char*, bool> places[] = {
+        {"disk/card/", false}, {"home/films/", false}, {"disk/card/", true}};
+    for (const auto& [place, isNewFile] : places) {
       makeFilm(film, {start.c_str(), end.c_str()});
       makeWave(sound, start);
       makeProject({c.clip});
@@ -741,6 +743,8 @@ TEST_F(LostClips, AreReadWhereTheirDataLiesWhenTheyGetATitleWhileTheirProjectIsO
       c.makeTitled();
       fs::rename(folder_ / c.clip, folder_ / now);
       writeOver(now, contentsOf(folder_ / titled));
+      // Some programs write a second title into a new file.
+      if (isNewFile) fs::rename(folder_ / titled, folder_ / now);
       EXPECT_NE(toldBy(project), before) << c.name << " in " << place;
       EXPECT_EQ(GetMovieStatus(project, nullptr), noErr) << c.name << " in " << place;
       EXPECT_EQ(toldBy(project), before) << c.name << " in " << place;
