@@ -66,8 +66,10 @@ bool forgetsFrames(ICMSequence sequence) {
          KMSetComponentProperty(codec, decodingAhead, nothingFollowsFrames, sizeof isTrue, &isTrue) == noErr;
 }
 
-// The frame itself may be all right: it is tried once more.
-bool comesAgain(OSErr error) { return error == dataStillArriving || error == memFullErr; }
+// The frame itself may be all right: it is tried once more. A file that was cut short can be made whole again.
+bool comesAgain(OSErr error) {
+  return error == dataStillArriving || error == memFullErr || error == eofErr || error == unresolvedDataRef;
+}
 
 }  // namespace
 

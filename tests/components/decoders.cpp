@@ -496,4 +496,33 @@ TEST_F(Decoders, ShowPartsOfAClipTwice) {
   }
 }
 
+// Who copies a clip anew while its project is open sees it whole again, also where he looked meanwhile.
+TEST_F(Decoders, ShowAClipThatIsWholeAgain) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  constexpr int width = 96, height = 64, shown = 7;
+  ASSERT_TRUE(
+      ffmpeg("-f lavfi -i testsrc2=size=96x64:rate=25 -t 1 -pix_fmt yuv420p -c:v libx265 "
+             "-x265-params log-level=none:keyint=60 -tag:v hvc1 -movflags faststart clip.mov"));
+  const std::string whole = read("clip.mov");
+  const std::vector<Pixels> pictures = decodedByFFmpeg("clip.mov", width, height);
+  ASSERT_EQ(pictures.size(), 25u);
+  const MovieIn clip("clip.mov");
+  const Movie film = NewMovie(newMovieActive);
+  ASSERT_EQ(InsertMovieSegment(clip.movie, film, 0, GetMovieDuration(clip.movie), 0), noErr);
+  const auto timeOf = [&](std::size_t i) {
+    return static_cast<TimeValue>((static_cast<double>(i) + 0.5) * GetMovieTimeScale(film) / 25);
+  };
+  {
+    const Screen screen(film, width, height);
+    EXPECT_EQ(GetMovieStatus(film, nullptr), noErr);
+    std::filesystem::resize_file(pathOf("clip.mov"), whole.size() / 2);
+    EXPECT_GT(difference(screen.at(timeOf(shown)), pictures[shown]), 10.0);
+    write("clip.mov", whole);
+    EXPECT_EQ(GetMovieStatus(film, nullptr), noErr);
+    for (std::size_t i = shown; i < pictures.size(); ++i)
+      EXPECT_LT(difference(screen.at(timeOf(i)), pictures[i]), 1.0) << i;
+  }
+  DisposeMovie(film);
+}
+
 #endif
