@@ -1,11 +1,15 @@
 #include "editing/shared_data_refs.h"
 
+#include <set>
+
 #include "host/counting.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/media_data.h"
 #include "kinemo/own_plug_ins/refused_data.h"
 #include "movie/handles.h"
+#include "movie/media_handlers.h"
+#include "movie/records.h"
 #include "moviefile/held_files.h"
 
 namespace {
@@ -83,7 +87,7 @@ OSErr findOrAddDataRef(ComponentInstance from, std::int16_t index, ComponentInst
   if (const OSErr failed = addDataRef(to, dataRef, type, there)) return failed;
   error = dataSourceOf(to, *there) == source ? OSErr{noErr} : readFromSource(to, *there, source);
   // A new track already has the name, which leads nowhere when the file was deleted.
-  if (error == noErr) shareMarks(from, index, to, *there);
+  if (error == noErr && hasChangedClip(from, index)) shareMarks(from, index, to, *there);
   return error;
 }
 
@@ -95,7 +99,24 @@ OSErr shareDataRef(ComponentInstance from, std::int16_t index, ComponentInstance
   const OSErr error = findOrAddDataRef(from, index, to, there);
   if (error == noErr && *there > before) {
     copyNaming(from, index, to, *there);
-    shareMarks(from, index, to, *there);
+    // Of a clip that is there the marks of the copied part tell more.
+    if (hasChangedClip(from, index)) shareMarks(from, index, to, *there);
   }
   return error;
+}
+
+void followSharedClips(Media from, Media to) {
+  std::set<std::int32_t> sources;
+  for (const Media media : {from, to}) {
+    const ComponentInstance handler = (*media)->handler;
+    bool isAny = false;
+    std::int16_t count = 0;
+    MediaGetDataRefBlobCount(handler, &count);
+    for (const std::int16_t i : upTo(count)) {
+      const std::int32_t source = dataSourceOf(handler, i);
+      if (media == from) sources.insert(source);
+      if (source != 0 && sources.contains(source)) isAny |= hasChangedClip(handler, i);
+    }
+    if (isAny) followClips(media);
+  }
 }

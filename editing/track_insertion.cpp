@@ -9,6 +9,7 @@
 #include "editing/media_copy.h"
 #include "editing/progress.h"
 #include "editing/sample_times.h"
+#include "editing/shared_data_refs.h"
 #include "host/drop_error.h"
 #include "host/fixed.h"
 #include "kinemo/calls/media_handler.h"
@@ -185,7 +186,10 @@ static void prepareScale(Media from, Media to) {
 static OSErr copyToOtherTrack(Track from, Track to, TimeValue start, TimeValue end, TimeValue time) {
   const Media source = (*from)->media, destination = (*to)->media;
   const bool copies = source && destination && (*source)->handler && (*destination)->handler;
-  if (copies) prepareScale(source, destination);
+  if (copies) {
+    followSharedClips(source, destination);
+    prepareScale(source, destination);
+  }
   MediaCopy copy(source, destination, copies ? modeFor(source, destination) : MediaCopy::byReference);
   return CopyTrackMedia_priv(from, to, start, end, time, &copy);
 }

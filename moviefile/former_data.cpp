@@ -1,8 +1,10 @@
 #include "moviefile/former_data.h"
 
 #include <algorithm>
+#include <array>
 #include <iterator>
 #include <limits>
+#include <set>
 #include <span>
 #include <utility>
 
@@ -214,29 +216,40 @@ bool FormerDataOfAll::followClip(Media media, std::int16_t dataRefIndex, const F
   MoviesErrorScope steps;
   const std::vector<DataUser> users = usersOfName(media, dataRefIndex);
   openFilm(file, [&](const std::vector<DataUser>& tracks) {
-    const auto distanceOf = [&](const DataUser& user, std::int64_t found) {
-      MovedClip clip{alias, tracks, found};
-      const ComponentResult error =
-          MediaGetPrivateInfo((*user.media)->handler, mediaDataHasMoved, user.dataRefIndex, &clip);
-      return error == noErr ? clip.distance : 0;
-    };
+    constexpr std::size_t mostPairs = 100'000;  // no program makes so many tracks
+    if (users.size() * tracks.size() > mostPairs) return;
     // Silence seems to lie in many places, but pictures beside it tell where.
-    std::vector<DataUser> moved;
-    std::int64_t distance = 0;
-    for (const DataUser& each : users) {
-      if (moved.size() == users.size()) break;
-      const std::int64_t likely = distanceOf(each, 0);
-      if (likely == 0 || likely == distance) continue;
-      std::vector<DataUser> there;
-      std::ranges::copy_if(users, std::back_inserter(there),
-                           [&](const DataUser& user) { return distanceOf(user, likely) != 0; });
-      if (there.size() <= moved.size()) continue;
-      moved = std::move(there);
-      distance = likely;
+    std::vector<DataUser> there, sought = users;
+    std::vector<MovedStretch> stretches;
+    std::set<const DataUser*> tracksOfClip;
+    std::size_t steps = 0;
+    for (const MovedBy by : {MovedBy::sizes, MovedBy::marks, MovedBy::anything}) {
+      std::erase_if(sought, [&](const DataUser& user) {
+        MovedClip clip{alias, tracks, by, stretches, nullptr, steps};
+        const ComponentResult error =
+            MediaGetPrivateInfo((*user.media)->handler, mediaDataHasMoved, user.dataRefIndex, &clip);
+        if (error != noErr) return true;  // it has nothing there
+        steps = clip.steps;
+        if (!clip.track) return false;
+        stretches = std::move(clip.stretches);
+        tracksOfClip.insert(clip.track);
+        there.push_back(user);
+        return true;
+      });
     }
-    for (const DataUser& each : moved) {
-      clips[{each.media, each.dataRefIndex}] = MediaSetPrivateInfo((*each.media)->handler, mediaDataHasMoved,
-                                                                   each.dataRefIndex, &distance) == noErr;
+    // Another program may have begun the timecode anew.
+    std::erase_if(sought, [](const DataUser& user) { return (*user.media)->mediaType == 'tmcd'; });
+    // Sound without its pictures can be another film's, unless those were taken out.
+    if (!sought.empty() && tracksOfClip.size() < tracks.size()) return;
+    const std::vector<MovedStretch> whole = withAllAround(stretches);
+    if (whole.size() == 1 && whole.front().distance == 0) return;  // nobody has moved it
+    for (const DataUser& each : there) {
+      clips[{each.media, each.dataRefIndex}] =
+          std::ranges::any_of(std::array{whole, stretches}, [&](const std::vector<MovedStretch>& known) {
+            const MovedClip clip{alias, tracks, MovedBy::anything, known, nullptr, steps};
+            return MediaSetPrivateInfo((*each.media)->handler, mediaDataHasMoved, each.dataRefIndex, &clip) ==
+                   noErr;
+          });
       media_.erase(each.media);
     }
   });

@@ -76,15 +76,15 @@ bool hasLostClip(ComponentInstance media, std::int16_t index) {
   MediaGetPrivateInfo(media, mediaDataIsCutShort, index, &isCutShort);
   return isCutShort || isOtherData(media, index);
 }
-static bool hasChanged(ComponentInstance media, std::int16_t index) {
+bool hasChangedClip(ComponentInstance media, std::int16_t index) {
   isOtherData(media, index);  // which looks for it
   bool isIt = false;
   MediaGetPrivateInfo(media, mediaDataHasChanged, index, &isIt);
   return isIt;
 }
 bool haveSameClip(ComponentInstance a, std::int16_t index, ComponentInstance b, std::int16_t there) {
-  const bool hasOneChanged = hasChanged(a, index);
-  if (hasOneChanged != hasChanged(b, there)) return false;
+  const bool hasOneChanged = hasChangedClip(a, index);
+  if (hasOneChanged != hasChangedClip(b, there)) return false;
   if (!hasOneChanged) return true;
   const OwnedHandle marks = marksOf(a, index), others = marksOf(b, there);
   bool isAnySame = false;

@@ -27,6 +27,8 @@ Likeness likenessOfFile(ComponentInstance media, std::int16_t index, Handle alia
 void shareMarks(ComponentInstance from, std::int16_t index, ComponentInstance to, std::int16_t there);
 // The same, or that the file ends before the clip does.
 bool hasLostClip(ComponentInstance media, std::int16_t index);
+// Whether any of it has changed, also where nobody plays that.
+bool hasChangedClip(ComponentInstance media, std::int16_t index);
 // Whether two media that read one file have the same clip: several may have lain there one after the other.
 bool haveSameClip(ComponentInstance a, std::int16_t index, ComponentInstance b, std::int16_t there);
 // For each data reference whether the track plays samples that lie there, or none are known yet. A film can name thousands

@@ -3,17 +3,19 @@
 #include <algorithm>
 #include <limits>
 #include <string_view>
+#include <utility>
 
 #include "host/limited.h"
 #include "host/lost_files.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/own_plug_ins/data_sources.h"
+#include "moved_data.h"
 #include "shared/reading_data.h"
 
 namespace {
 
 constexpr std::size_t mostMarks = 4;
-constexpr std::size_t mostOfAll = 2 * mostMarks + 2;  // with those of what is played
+constexpr std::size_t mostOfAll = 4 * mostMarks + 2;  // with those of what is played, and at its cuts
 constexpr std::int64_t largestMark = 1024;
 constexpr std::size_t sizeOfBeginning = 8;
 constexpr std::size_t largestSample = 24;
@@ -43,15 +45,16 @@ bool isAlike(const ClipMark& mark, const SeenMark& there) {
 
 // What lies at the place of a mark. The file may end there, or have zeros as room for what is yet to come: a new mark ends
 // before them.
-SeenMark lookAt(ComponentInstance data, ClipMark mark, bool isNew) {
+template <typename ReadInto>
+SeenMark lookAt(ClipMark mark, bool isNew, ReadInto readInto) {
   char room[largestMark];
   const auto read = [&](std::size_t size) -> std::string_view {
-    const auto count = static_cast<std::int64_t>(size);
-    return readData(data, mark.start, room, count) == noErr ? std::string_view(room, size) : "";
+    return readInto(room, static_cast<std::int64_t>(size)) ? std::string_view(room, size) : "";
   };
   const std::size_t size = std::min<std::size_t>(mark.size, largestMark);
   std::string_view bytes = read(size);
   if (bytes.empty() && size > sizeOfBeginning) bytes = read(sizeOfBeginning);
+  const bool isThere = !bytes.empty();
   const std::size_t sizeOfSeen = bytes.find_last_not_of('\0') + 1;
   if (isNew) {
     bytes = bytes.substr(0, sizeOfSeen);
@@ -60,7 +63,12 @@ SeenMark lookAt(ComponentInstance data, ClipMark mark, bool isNew) {
   const std::size_t few = std::min<std::size_t>(mark.size, sizeOfBeginning);
   mark.beginning = !bytes.empty() && bytes.size() >= few ? checksumOf(bytes.substr(0, few)) : 0;
   mark.all = !bytes.empty() && bytes.size() == mark.size ? checksumOf(bytes) : 0;
-  return {mark, sizeOfSeen > 0, startOfVaried(bytes) < bytes.size()};
+  return {mark, sizeOfSeen > 0, startOfVaried(bytes) < bytes.size(), isThere && sizeOfSeen == 0};
+}
+SeenMark lookAt(ComponentInstance data, const ClipMark& mark, bool isNew) {
+  return lookAt(mark, isNew, [&](char* bytes, std::int64_t size) {
+    return readData(data, mark.start, bytes, size) == noErr;
+  });
 }
 SeenMark lookAt(ComponentInstance data, const ClipMark& mark) { return lookAt(data, mark, mark.all == 0); }
 
@@ -92,6 +100,24 @@ std::vector<ClipMark> findTellingEnds(ComponentInstance data, std::int64_t start
     if (const std::optional<ClipMark> last = findTelling(data, at, end)) found.push_back(*last);
   }
   return found;
+}
+
+// The first of the bytes that these pieces have, wherever those lie now.
+bool readMoved(ComponentInstance data, const std::vector<MovedStretch>& pieces, char* bytes,
+               std::int64_t size) {
+  for (const MovedStretch& piece : pieces) {
+    const std::int64_t count = std::min(size, piece.end - piece.start);
+    const std::int64_t start = limitedSum(piece.start, piece.distance);
+    if (count > 0 && (start < 0 || readData(data, start, bytes, count) != noErr)) return false;
+    bytes += count;
+    size -= count;
+  }
+  return size == 0;
+}
+std::int64_t sizeOf(const std::vector<MovedStretch>& pieces) {
+  std::int64_t size = 0;
+  for (const MovedStretch& piece : pieces) size += piece.end - piece.start;
+  return size;
 }
 
 std::vector<SeenMark> lookAt(ComponentInstance data, const std::vector<ClipMark>& marks, std::int64_t here) {
@@ -174,6 +200,14 @@ void ClipMarks::add(std::int64_t start, std::int64_t end) {
   if (!isEndMarked && last < end && last > marks_.back().start) insert(marks_.size(), last, end);
 }
 
+void ClipMarks::addAtCut(std::int64_t start, std::int64_t end, bool isBeginning) {
+  if (!isBeginning) start = std::max(start, limitedDifference(end, largestMark));
+  const auto next =
+      std::ranges::lower_bound(marks_, start, {}, [](const ClipMark& mark) { return +mark.start; });
+  if (next != marks_.end() && next->start == start) return;
+  marks_.insert(next, {start, static_cast<std::uint32_t>(std::min(end - start, largestMark)), 0, 0});
+}
+
 // Where the next one lies at the earliest, unless it is that of the end.
 std::int64_t ClipMarks::placeBehind(std::size_t index) const {
   const std::int64_t start = marks_[index].start;
@@ -198,10 +232,16 @@ bool ClipMarks::isWhole(ComponentInstance data) {
   change_ = now->change;
   if (getFinalDataSize(data, &size_) != noErr) size_ = allOfIt;
   isCutShort_ = size_ < end_;
-  there_ = lookAt(data, marks_, now->here);
+  const std::vector<SeenMark> before = std::exchange(there_, lookAt(data, marks_, now->here));
   isOther_ = compare(marks_, there_) == Likeness::other;
-  for (std::size_t i = 0; !isOther_ && i < marks_.size(); ++i) {
-    if (marks_[i].all == 0 && there_[i].mark.all != 0) marks_[i] = there_[i].mark;
+  for (std::size_t i = 0; i < marks_.size(); ++i) {
+    const bool isNew = marks_[i].all == 0 && there_[i].mark.all != 0;
+    // What lies where there was silence is another track's by now.
+    const bool wasSilent =
+        i < before.size() && before[i].wasSilent && before[i].mark.start == marks_[i].start;
+    there_[i].wasSilent |= wasSilent;
+    isOther_ |= isNew && wasSilent;
+    if (!isOther_ && isNew) marks_[i] = there_[i].mark;
   }
   return !isOther_ && !isCutShort_;
 }
@@ -286,22 +326,17 @@ void ClipMarks::set(std::span<const ClipMark> marks) {
   lookAgain();
 }
 
-namespace {
-
-constexpr std::size_t mostPlaces = 1000;
-
-// How much further on the first bytes of a mark are found, or less far. Where there are too many such places, only some.
-std::vector<std::int64_t> distancesOf(ComponentInstance data, const ClipMark& mark, std::int64_t least,
-                                      std::int64_t most) {
+std::vector<std::int64_t> placesOf(const ClipMark& mark, ComponentInstance data, std::int64_t start,
+                                   std::int64_t end) {
   constexpr std::size_t atOnce = 1 << 16;
   const std::int64_t few = std::min<std::int64_t>(mark.size, sizeOfBeginning);
   std::int64_t size = 0;
   if (getFinalDataSize(data, &size) != noErr) return {};
-  const std::int64_t end = std::min(size - few, limitedSum(mark.start, most)) + 1;
-  std::vector<std::int64_t> distances;
+  end = std::min(end, size) - few + 1;
+  std::vector<std::int64_t> places;
   std::vector<char> bytes(atOnce + sizeOfBeginning);
   std::vector<std::uint16_t> sums(atOnce);
-  for (std::int64_t at = std::max<std::int64_t>(0, limitedSum(mark.start, least)); at < end; at += atOnce) {
+  for (std::int64_t at = std::max<std::int64_t>(0, start); at < end; at += atOnce) {
     const std::int64_t count = std::min<std::int64_t>(atOnce, end - at);
     if (readData(data, at, bytes.data(), count + few - 1) != noErr) return {};
     addToSums(sums, bytes.data(), static_cast<std::size_t>(few));
@@ -310,51 +345,66 @@ std::vector<std::int64_t> distancesOf(ComponentInstance data, const ClipMark& ma
       if (sums[static_cast<std::size_t>(i)] != static_cast<std::uint16_t>(mark.beginning) ||
           checksumOf({here, static_cast<std::size_t>(few)}) != mark.beginning)
         continue;
-      distances.push_back(at + i - mark.start);
-      if (distances.size() == mostPlaces) return distances;
+      places.push_back(at + i);
+      if (places.size() == mostPlacesOfMark) return places;
     }
   }
-  return distances;
+  return places;
 }
 
-}  // namespace
+static SeenMark lookAtMoved(ComponentInstance data, const ClipMark& mark,
+                            const std::vector<MovedStretch>& bytes) {
+  return lookAt(mark, mark.all == 0,
+                [&](char* room, std::int64_t size) { return readMoved(data, bytes, room, size); });
+}
 
-bool ClipMarks::areFurtherOn(ComponentInstance data, std::int64_t distance, const ClipMarks* part,
-                             std::uint32_t leastSize) const {
+Likeness likenessAt(ComponentInstance data, const ClipMark& mark, const std::vector<MovedStretch>& bytes) {
+  const SeenMark there = lookAtMoved(data, mark, bytes);
+  return !isAlike(mark, there) ? Likeness::other : there.isTelling ? Likeness::same : Likeness::unknown;
+}
+
+MovedMarks ClipMarks::compareMoved(ComponentInstance data, std::span<const MovedStretch> stretches,
+                                   const ClipMarks* part) const {
+  MovedMarks found;
   std::int64_t size = 0;
-  if (getFinalDataSize(data, &size) != noErr) return false;
+  if (getFinalDataSize(data, &size) != noErr) return found;
+  const auto isInFile = [&](std::int64_t end) {
+    const std::vector<MovedStretch> last = piecesOf(stretches, end - 1, end);
+    return last.empty() || limitedSum(end, last.front().distance) <= size;
+  };
   std::vector<SeenMark> there;
-  std::uint32_t sizeOfSame = 0;
-  bool areAllSame = limitedSum(end_, distance) <= size;
+  bool areAllSame = isInFile(end_);
   for (const ClipMark& mark : marks_) {
-    const std::int64_t start = limitedSum(mark.start, distance);
-    there.push_back(start < 0 ? SeenMark{{mark.start, mark.size, 0, 0}}
-                              : lookAt(data, {start, mark.size, mark.beginning, mark.all}));
+    const std::vector<MovedStretch> pieces = piecesOf(stretches, mark.start, mark.start + mark.size);
+    const bool isKnown = sizeOf(pieces) == mark.size;
+    there.push_back(isKnown ? lookAtMoved(data, mark, pieces) : SeenMark{{mark.start, mark.size, 0, 0}});
     const bool isSame = isAlike(mark, there.back());
-    if (isSame) sizeOfSame += mark.size;
-    areAllSame &= isSame || mark.all == 0;
+    if (isSame) found.sizeOfSame += mark.size;
+    if (isSame && there.back().isTelling)
+      found.telling.push_back(limitedSum(mark.start, pieces.front().distance));
+    found.areAllKnown &= isKnown;
+    areAllSame &= isSame || !isKnown || mark.all == 0;
   }
-  return sizeOfSame >= leastSize &&
-         (areAllSame || (part && isAround(*part, there, limitedDifference(size, distance))));
+  found.areAlike = areAllSame || (part && isInFile(part->end_) && isAround(*part, there, allOfIt));
+  return found;
 }
 
-std::vector<std::int64_t> ClipMarks::distancesIn(ComponentInstance data, std::int64_t least,
-                                                 std::int64_t most, const ClipMarks* part) const {
-  // What was cut off may have changed. But as long as a film was not saved, there may be no marks in what it plays.
-  for (const bool isSoughtPlayed : {true, false}) {
-    for (const ClipMark& mark : marks_) {
-      const bool isPlayed = !part || (mark.start >= part->start() && mark.start < part->end());
-      if (mark.all == 0 || isPlayed != isSoughtPlayed) continue;
-      std::vector<std::int64_t> distances = distancesOf(data, mark, least, most);
-      if (distances.size() < mostPlaces) return distances;  // else it begins with silence, or one colour
-    }
+// One whose bytes no longer lie side by side keeps most of them. Zeros are known to be the clip's now.
+void ClipMarks::move(ComponentInstance data, std::span<const MovedStretch> stretches) {
+  std::vector<ClipMark> moved;
+  for (const ClipMark& mark : marks_) {
+    const std::vector<MovedStretch> pieces = piecesOf(stretches, mark.start, mark.start + mark.size);
+    if (pieces.empty()) continue;
+    const MovedStretch& largest =
+        *std::ranges::max_element(pieces, {}, [](const MovedStretch& each) { return each.end - each.start; });
+    const auto size = static_cast<std::uint32_t>(largest.end - largest.start);
+    const ClipMark there{limitedSum(largest.start, largest.distance), size, mark.beginning, mark.all};
+    const bool isKnown = size == mark.size && mark.all != 0;
+    moved.push_back(isKnown ? there : lookAt(data, there, false).mark);
   }
-  return {};
-}
-void ClipMarks::move(std::int64_t distance) {
-  for (ClipMark& mark : marks_) mark.start = limitedSum(mark.start, distance);
-  end_ = limitedSum(end_, distance);
-  lookAgain();
+  const std::vector<MovedStretch> last = piecesOf(stretches, end_ - 1, end_);
+  if (!last.empty()) end_ = limitedSum(end_, last.front().distance);
+  set(moved);
 }
 
 void ClipMarks::forget() {

@@ -13,12 +13,30 @@ struct SeenMark {
   ClipMark mark;
   bool isAnything = false;  // but zeros
   bool isTelling = false;   // silence, and pictures of one colour, lie alike in many places
+  bool wasSilent = false;   // or still is
 };
+
+// The same for a clip that may lie elsewhere.
+struct MovedMarks {
+  bool areAlike = false;              // those whose places are known
+  std::int64_t sizeOfSame = 0;        // of all that are there
+  bool areAllKnown = true;            // which they are not in data of tracks that the film does not have
+  std::vector<std::int64_t> telling;  // where those lie now that are in more than silence
+};
+// Where the first bytes of a mark are found in a stretch of the data. Where there are too many such places, only some.
+inline constexpr std::size_t mostPlacesOfMark = 1000;
+std::vector<std::int64_t> placesOf(const ClipMark& mark, ComponentInstance data, std::int64_t start,
+                                   std::int64_t end);
+
+// Whether a mark's bytes lie there; unknown where that is silence.
+Likeness likenessAt(ComponentInstance data, const ClipMark& mark, const std::vector<MovedStretch>& bytes);
 
 class ClipMarks {
  public:
   // Samples come in that lie side by side.
   void add(std::int64_t start, std::int64_t end);
+  // When all are in, also marks the end of the samples before a cut, or the beginning of those behind it.
+  void addAtCut(std::int64_t start, std::int64_t end, bool isBeginning);
   // Of the first sample, and of the last one.
   std::int64_t start() const { return marks_.empty() ? 0 : std::int64_t{marks_.front().start}; }
   std::int64_t end() const { return end_; }
@@ -46,13 +64,10 @@ class ClipMarks {
   // Also marks the first and the last place that tell something, which can be a picture between silent sound: of a clip that
   // was cut short only the beginning can tell. Sound can also be silent all through, and is known by that.
   void markPart(ComponentInstance data, const ClipMarks& part, bool canBeSilent);
-  // Whether the clip lies so much further on in this data, or at least what is played of it, as far as so many bytes tell.
-  bool areFurtherOn(ComponentInstance data, std::int64_t distance, const ClipMarks* part,
-                    std::uint32_t leastSize) const;
-  // How much further on that could begin, as far as its bytes tell.
-  std::vector<std::int64_t> distancesIn(ComponentInstance data, std::int64_t least, std::int64_t most,
-                                        const ClipMarks* part) const;
-  void move(std::int64_t distance);
+  // Whether the clip, or at least what is played of it, lies in this data where these stretches say, as far as its bytes tell.
+  MovedMarks compareMoved(ComponentInstance data, std::span<const MovedStretch> stretches,
+                          const ClipMarks* part) const;
+  void move(ComponentInstance data, std::span<const MovedStretch> stretches);
   // The media has another clip from now on, with samples at the same places.
   void forget();
   // Another handler reads the clip.

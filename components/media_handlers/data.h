@@ -82,9 +82,11 @@ class MediaData {
   bool wasAnyMissing() const;
   bool wasAllMissing() const;
   Likeness compareWithFile(std::int16_t index, Handle alias);
-  // See ClipMarks.
-  std::int64_t distanceInFile(std::int16_t index, const MovedClip& clip);
-  void moveMarks(std::int16_t index, std::int64_t distance);
+  // See mediaDataHasMoved.
+  [[nodiscard]] OSErr findMovedClip(std::int16_t index, MovedClip* clip);
+  // Those that it has in its new place, by which it is known there. An error when it would not be.
+  [[nodiscard]] OSErr getMovedMarks(std::int16_t index, const MovedClip& clip, ClipMarks* marks);
+  void setMovedMarks(std::int16_t index, ClipMarks marks);
   // The next one behind an index, as far as anybody has noticed: see mediaClipIsLost.
   LostClip findLost(std::int16_t behind);
   // NULL for a place that there is not.

@@ -61,12 +61,14 @@ OSErr isDataRefOK(MediaHandler* handler, std::int16_t index, Handle alias, bool*
   return noErr;
 }
 
-OSErr moveClip(MediaHandler* handler, std::int16_t index, std::int64_t distance) {
+OSErr moveClip(MediaHandler* handler, std::int16_t index, const MovedClip& clip) {
   // Each media of the film is told, also those that share their samples.
   if (handler->store->media.front() != handler->media) return noErr;
-  const OSErr error = handler->samples().moveData(index, distance);
+  ClipMarks marks;
+  OSErr error = handler->data().getMovedMarks(index, clip, &marks);
+  if (error == noErr) error = handler->samples().moveData(index, clip.stretches);
   if (error != noErr) return error;
-  handler->data().moveMarks(index, distance);
+  handler->data().setMovedMarks(index, std::move(marks));
   handler->store->framesChanged();
   return noErr;
 }
@@ -90,7 +92,7 @@ OSErr setPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Wor
         marks->set(rowsIn<const ClipMark>(second.to<Handle>()));
       return noErr;
     case mediaDataHasMoved:
-      return second ? moveClip(handler, index, *second.to<const std::int64_t*>()) : OSErr{paramErr};
+      return second ? moveClip(handler, index, *second.to<const MovedClip*>()) : OSErr{paramErr};
     case mediaLosesSamples:
       handler->samples().keepTables({}, true);
       return noErr;
@@ -123,8 +125,7 @@ OSErr getPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Wor
     auto* const file = second.to<FileLikeness*>();
     file->answer = handler->data().compareWithFile(index, file->alias);
   } else if (what == mediaDataHasMoved) {
-    auto* const clip = second.to<MovedClip*>();
-    clip->distance = handler->data().distanceInFile(index, *clip);
+    return handler->data().findMovedClip(index, second.to<MovedClip*>());
   } else if (what == mediaClipIsLost) {
     *second.to<LostClip*>() = handler->data().findLost(index);
   } else if (what == mediaDataMarks) {

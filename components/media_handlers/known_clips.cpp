@@ -143,20 +143,36 @@ Likeness MediaData::compareWithFile(std::int16_t index, Handle alias) {
     return Likeness::unknown;
   return found->marks.compareWith(file, playedPart(index));
 }
-std::int64_t MediaData::distanceInFile(std::int16_t index, const MovedClip& clip) {
+OSErr MediaData::findMovedClip(std::int16_t index, MovedClip* clip) {
   const Place* const found = place(index);
   MediaHandler* const handler = media_.empty() ? nullptr : handlerBehind(media_.front());
   OwnedInstance file;
-  if (!found || !handler || openFound(clip.alias, 'alis', file.out()) != noErr) return 0;
+  if (!found || !handler) return noSuchDataRef;
+  const OSErr error = openFound(clip->alias, 'alis', file.out());
+  if (error != noErr) return error;
+  const std::int16_t dataRef = std::max<std::int16_t>(index, 1);
   const ClipMarks* const played = playedPart(index);
-  const auto [start, end] =
-      played ? std::pair(played->start(), played->end()) : std::pair(std::int64_t{0}, INT64_MAX);
-  return distanceOf(
-      {handler->samples().rowsIn(std::max<std::int16_t>(index, 1), start, end), found->marks, played}, file,
-      clip.tracks, clip.distance);
+  SoughtClip sought{handler->kind->type, handler->samples().rowsIn(dataRef), {}, found->marks, played};
+  if (played) sought.played = handler->samples().rowsIn(dataRef, played->start(), played->end());
+  if (sought.rows.empty()) return noSuchSample;
+  findMoved(sought, file, clip);
+  return noErr;
 }
-void MediaData::moveMarks(std::int16_t index, std::int64_t distance) {
-  if (Place* const found = place(index)) found->marks.move(distance);
+OSErr MediaData::getMovedMarks(std::int16_t index, const MovedClip& clip, ClipMarks* marks) {
+  const Place* const found = place(index);
+  if (!found) return noSuchDataRef;
+  OwnedInstance file;
+  const OSErr error = openFound(clip.alias, 'alis', file.out());
+  if (error != noErr) return error;
+  *marks = found->marks;
+  marks->move(file, clip.stretches);
+  std::optional<ClipMarks> played;
+  if (const ClipMarks* const part = playedPart(index)) played.emplace(*part).move(file, clip.stretches);
+  const Likeness likeness = marks->compareWith(file, played ? &*played : nullptr);
+  return likeness == Likeness::same ? OSErr{noErr} : OSErr{unresolvedDataRef};
+}
+void MediaData::setMovedMarks(std::int16_t index, ClipMarks marks) {
+  if (Place* const found = place(index)) found->marks = std::move(marks);
   playedParts_.clear();  // which lay there too
 }
 LostClip MediaData::findLost(std::int16_t behind) {

@@ -1,100 +1,357 @@
 #include "moved_clips.h"
 
 #include <algorithm>
+#include <optional>
+#include <utility>
 
 #include "handler.h"
+#include "host/limited.h"
+#include "moved_data.h"
 
 namespace {
 
-// The samples of one track of the file.
-class TrackSamples {
+// Samples that lie side by side, and how many bytes of the track come before them.
+struct TrackRow : SampleRow {
+  std::int64_t before;
+};
+
+// The samples of a track one behind the other, wherever they lie: that is what stays when another program writes them.
+class TrackRows {
  public:
-  explicit TrackSamples(const DataUser& track) {
-    if (MediaHandler* const handler = handlerBehind(track.media))
-      rows_ = handler->samples().rowsIn(track.dataRefIndex);
-    stretches_ = rows_;
-    std::ranges::sort(stretches_, {}, &SampleRow::start);
-    std::size_t last = 0;
-    for (const SampleRow& row : stretches_) {
-      SampleRow& before = stretches_[last];
-      if (row.start <= before.end()) {
-        before.size = std::max(before.end(), row.end()) - before.start;
-      } else {
-        stretches_[++last] = row;
-      }
+  explicit TrackRows(const std::vector<SampleRow>& rows) {
+    for (const SampleRow& row : rows) {
+      rows_.push_back({row, size_});
+      size_ += row.size;
     }
-    if (!stretches_.empty()) stretches_.resize(last + 1);
+    byPlace_ = rows_;
+    std::ranges::sort(byPlace_, {}, &TrackRow::start);
   }
 
-  bool areNone() const { return rows_.empty(); }
-  std::int64_t start() const { return stretches_.front().start; }
-  std::int64_t end() const { return stretches_.back().end(); }
-  // Programs also mix sound and pictures anew, and then only some places differ alike.
-  bool haveAll(const std::vector<SampleRow>& clip, std::int64_t distance) const {
-    return std::ranges::all_of(clip, [&](const SampleRow& row) {
-      const auto next = std::ranges::upper_bound(stretches_, row.start + distance, {}, &SampleRow::start);
-      return next != stretches_.begin() && next[-1].end() >= row.end() + distance;
-    });
+  const std::vector<TrackRow>& all() const { return rows_; }
+  std::int64_t size() const { return size_; }
+  std::int64_t start() const { return byPlace_.front().start; }
+  std::int64_t end() const { return byPlace_.back().end(); }
+  // How many bytes come before a place of the file; none where it has something else.
+  std::optional<std::int64_t> bytesBefore(std::int64_t place) const {
+    const auto next = std::ranges::upper_bound(byPlace_, place, {}, &TrackRow::start);
+    if (next == byPlace_.begin() || next[-1].end() <= place) return std::nullopt;
+    return next[-1].before + place - next[-1].start;
   }
-  // Where the samples of a size lie, as long as there are not too many.
-  std::vector<std::int64_t> startsOf(std::int64_t size, std::size_t most) const {
-    std::vector<std::int64_t> starts;
-    for (const SampleRow& row : rows_) {
-      if (row.size != size * row.count) continue;
-      for (std::int64_t at = row.start; at < row.end() && starts.size() < most; at += size)
-        starts.push_back(at);
-    }
-    return starts;
+  // The last one that begins up to a place of the file.
+  const TrackRow& rowAt(std::int64_t place) const {
+    const auto next = std::ranges::upper_bound(byPlace_, place, {}, &TrackRow::start);
+    return next == byPlace_.begin() ? *next : next[-1];
+  }
+  // The one that has the byte behind so many others.
+  std::vector<TrackRow>::const_iterator rowBehind(std::int64_t bytes) const {
+    return std::ranges::upper_bound(rows_, bytes, {}, &TrackRow::before) - 1;
   }
 
  private:
-  std::vector<SampleRow> rows_, stretches_;
+  std::vector<TrackRow> rows_, byPlace_;
+  std::int64_t size_ = 0;
 };
 
-std::int64_t distanceIn(const TrackSamples& track, const SoughtClip& clip, ComponentInstance file,
-                        std::int64_t known) {
-  constexpr std::size_t mostPlaces = 1000;
-  constexpr std::int64_t farthest = 8 << 20;            // the index of a film of several hours has less
-  const std::uint32_t leastSize = known != 0 ? 0 : 16;  // less can be there by chance
-  const auto isThere = [&](std::int64_t distance) {
-    return distance != 0 && clip.marks.areFurtherOn(file, distance, clip.played, leastSize) &&
-           track.haveAll(clip.rows, distance);
-  };
-  if (known != 0) return isThere(known) ? known : 0;
-  // Packed samples have sizes of their own, so the largest one shows where the clip is.
-  const SampleRow* largest = nullptr;
-  for (const SampleRow& row : clip.rows) {
-    if (row.count == 1 && (!largest || row.size > largest->size)) largest = &row;
+// In the order of the file, each sample once: a project can have them in any order, and again.
+std::vector<SampleRow> inOrder(std::vector<SampleRow> rows) {
+  std::ranges::sort(rows, {}, &SampleRow::start);
+  std::vector<SampleRow> ordered;
+  for (const SampleRow& row : rows) {
+    const std::int64_t known =
+        ordered.empty() ? 0 : std::max<std::int64_t>(0, ordered.back().end() - row.start);
+    if (known >= row.size) continue;
+    ordered.push_back(
+        {row.start + known, row.size - known, row.count - limitedProduct(known, row.count) / row.size});
   }
-  std::vector<std::int64_t> distances;
-  if (largest) {
-    distances = track.startsOf(largest->size, mostPlaces);
-    for (std::int64_t& place : distances) place -= largest->start;
-  }
-  if (!largest || distances.size() == mostPlaces) {
-    const std::int64_t start = std::ranges::min(clip.rows, {}, &SampleRow::start).start,
-                       end = std::ranges::max(clip.rows, {}, &SampleRow::end).end();
-    const std::int64_t least = track.start() - start, most = track.end() - end;
-    if (least > most) return 0;
-    for (const std::int64_t likely : {least, most}) {
-      if (isThere(likely)) return likely;
-    }
-    distances =
-        clip.marks.distancesIn(file, std::max(least, -farthest), std::min(most, farthest), clip.played);
-  }
-  std::erase_if(distances, [&](std::int64_t distance) { return !isThere(distance); });
-  return distances.size() == 1 ? distances.front() : 0;
+  return ordered;
 }
+
+// Whether these bytes of two rows begin samples of one size.
+bool areAlike(const SampleRow& a, std::int64_t inA, const SampleRow& b, std::int64_t inB) {
+  const auto product = [](std::int64_t x, std::int64_t y) {
+    return static_cast<std::uint64_t>(x) * static_cast<std::uint64_t>(y);
+  };
+  const auto isBeginning = [&](const SampleRow& row, std::int64_t in) {
+    return in == 0 || product(in, row.count) % static_cast<std::uint64_t>(row.size) == 0;
+  };
+  return product(a.size, b.count) == product(b.size, a.count) && isBeginning(a, inA) && isBeginning(b, inB);
+}
+
+using Stretches = std::vector<MovedStretch>;
+
+bool haveOneSize(const std::vector<SampleRow>& rows) {
+  return std::ranges::all_of(rows, [&](const SampleRow& row) { return areAlike(row, 0, rows.front(), 0); });
+}
+
+// Finds out where the samples of a clip lie in one track of its file.
+class Search {
+ public:
+  Search(const SoughtClip& clip, const std::vector<SampleRow>& rows, const TrackRows& track,
+         ComponentInstance file, MovedClip& known, Stretches* refused)
+      : sought_(clip), clip_(inOrder(rows)), track_(track), file_(file), known_(known), refused_(refused) {}
+
+  // Their stretches, with those of the clip's other tracks; empty when they are not there.
+  Stretches find() const {
+    if (clip_.all().empty() || track_.all().empty()) return {};
+    std::vector<std::int64_t> likely{track_.start() - clip_.start(), track_.end() - clip_.end()};
+    if (!known_.stretches.empty()) likely.insert(likely.begin(), known_.stretches.front().distance);
+    for (const std::int64_t distance : likely) {
+      if (Stretches found = findAt(distance); !found.empty()) return found;
+    }
+    if (known_.by != MovedBy::marks && !haveOneSize(sought_.rows)) return findBySizes();
+    if (clip_.size() == track_.size()) return findWhole();
+    if (known_.by == MovedBy::sizes) return {};  // marks are looked for in all of the file
+    Stretches found = known_.by == MovedBy::marks ? findByMark() : Stretches();
+    return found.empty() ? findParts() : found;
+  }
+
+ private:
+  // Lays the clip's rows, from one on, over the track's samples behind so many bytes, and answers which is the first that does
+  // not fit. Adds where they lie.
+  std::size_t lay(std::size_t first, std::size_t last, std::int64_t before, Stretches* stretches) const {
+    if (before < 0 || before >= track_.size()) return first;
+    auto there = track_.rowBehind(before);
+    std::int64_t in = before - there->before;
+    for (std::size_t i = first; i < last; ++i) {
+      const SampleRow& row = clip_.all()[i];
+      for (std::int64_t done = 0; done < row.size;) {
+        if (in == there->size) {
+          if (++there == track_.all().end()) return i;
+          in = 0;
+        }
+        if (!areAlike(row, done, *there, in)) return i;
+        const std::int64_t size = std::min(row.size - done, there->size - in), start = row.start + done;
+        if (stretches) stretches->push_back({start, start + size, there->start + in - start});
+        done += size;
+        in += size;
+      }
+    }
+    return last;
+  }
+  // Of samples that lie side by side none is missing.
+  bool canBeCut(std::size_t row) const { return clip_.all()[row].start != clip_.all()[row - 1].end(); }
+
+  // With the other tracks' stretches, if the marks agree.
+  Stretches checked(Stretches own) const {
+    constexpr std::int64_t leastSize = 16;  // less can be there by chance
+    Stretches all = known_.stretches;
+    all.insert(all.end(), own.begin(), own.end());
+    if (!joinStretches(&all) || all == *refused_) return {};
+    *refused_ = all;
+    const auto areThere = [&](const Stretches& stretches) {
+      const MovedMarks marks = sought_.marks.compareMoved(file_, stretches, sought_.marksOfPlayed);
+      if (!marks.areAlike || (known_.stretches.empty() && marks.sizeOfSame < leastSize)) return false;
+      const bool isAnyTelling = std::ranges::any_of(
+          marks.telling, [&](std::int64_t place) { return track_.bytesBefore(place).has_value(); });
+      return isAnyTelling || (known_.by == MovedBy::anything && marks.areAllKnown);
+    };
+    return areThere(withAllAround(all)) || areThere(all) ? all : Stretches();
+  }
+
+  // All lies so much further on.
+  Stretches findAt(std::int64_t distance) const {
+    const std::size_t count = clip_.all().size();
+    Stretches stretches;
+    for (std::size_t first = 0, end = 0; first < count; first = end) {
+      for (end = first + 1; end < count && !canBeCut(end);) ++end;
+      const std::optional<std::int64_t> before = track_.bytesBefore(clip_.all()[first].start + distance);
+      if (!before || lay(first, end, *before, &stretches) < end || stretches.back().distance != distance)
+        return {};
+    }
+    return checked(std::move(stretches));
+  }
+  Stretches findWhole() const {
+    Stretches stretches;
+    const std::size_t count = clip_.all().size();
+    return lay(0, count, 0, &stretches) == count ? checked(std::move(stretches)) : Stretches();
+  }
+
+  // Packed samples have sizes of their own. Between the parts that a film has of its clip others may lie.
+  Stretches findBySizes() const {
+    constexpr std::size_t mostSteps = 100'000'000;
+    const std::vector<TrackRow>& clip = clip_.all();
+    Stretches stretches;
+    std::size_t& steps = known_.steps;
+    std::int64_t least = 0;
+    for (std::size_t first = 0; first < clip.size();) {
+      std::size_t end = first;
+      std::int64_t before = 0, beside = 0;
+      bool isOnly = false;
+      for (auto row = track_.rowBehind(least); row != track_.all().end() && steps < mostSteps; ++row) {
+        // A part can also begin among samples of one size.
+        const std::int64_t count = areAlike(clip[first], 0, *row, 0) ? row->count : 0;
+        steps += static_cast<std::size_t>(count) + 1;
+        for (std::int64_t i = 0; i < count && steps < mostSteps; ++i) {
+          const std::int64_t inRow = row->size * i / count, start = row->before + inRow;
+          const std::size_t endHere = start < least ? first : lay(first, clip.size(), start, nullptr);
+          steps += endHere - first;
+          if (endHere < end || endHere == first) continue;
+          const std::int64_t besideHere =
+              isBesideKnown() ? std::abs(row->start + inRow - placeBeside(clip[first])) : 0;
+          if (endHere == end && besideHere > beside) continue;
+          isOnly = endHere > end || besideHere < beside;
+          end = endHere;
+          before = start;
+          beside = besideHere;
+        }
+      }
+      while (end < clip.size() && end > first && !canBeCut(end)) --end;
+      if (!isOnly || end == first || steps >= mostSteps) return {};  // most can have one size
+      // Those before a cut can also have the sizes of what lies before the next part.
+      std::size_t cut = first;
+      while (cut > 0 && (cut == first || !canBeCut(cut))) --cut;
+      if (!isBesideKnown() && cut < first &&
+          lay(cut, first, before - clip[first].before + clip[cut].before, nullptr) == first)
+        return {};
+      lay(first, end, before, &stretches);
+      least = before + clip[end - 1].before + clip[end - 1].size - clip[first].before;
+      first = end;
+    }
+    return checked(std::move(stretches));
+  }
+
+  // Nothing when there are too many, since the mark begins with silence or one colour.
+  std::optional<std::vector<std::int64_t>> placesNear(const ClipMark& mark) const {
+    constexpr std::int64_t farthest = 8 << 20;  // the index of a film of several hours has less
+    std::vector<std::int64_t> places =
+        placesOf(mark, file_, std::max(track_.start(), limitedDifference(mark.start, farthest)),
+                 std::min(track_.end(), limitedSum(mark.start, farthest)));
+    return places.size() < mostPlacesOfMark ? std::optional(std::move(places)) : std::nullopt;
+  }
+
+  // The mark can lie around the clip, when its film has others of its samples.
+  Stretches findByMark() const {
+    for (const bool isOwn : {true, false}) {
+      for (const ClipMark& mark : sought_.marks.all()) {
+        if (mark.all == 0 || clip_.bytesBefore(mark.start).has_value() != isOwn) continue;
+        const auto places = placesNear(mark);
+        if (!places) continue;
+        Stretches only;
+        for (const std::int64_t place : *places) {
+          Stretches found = findAt(place - mark.start);
+          if (found.empty()) continue;
+          if (!only.empty()) return {};
+          only = std::move(found);
+        }
+        return only;
+      }
+    }
+    return {};
+  }
+
+  // Whether a mark of the clip's own samples lies behind so many of the track's bytes, and tells that.
+  Likeness likenessBehind(const ClipMark& mark, std::int64_t before) const {
+    if (before < 0 || before + mark.size > track_.size()) return Likeness::other;
+    const std::int64_t end = mark.start + mark.size;
+    Stretches bytes;
+    auto there = track_.rowBehind(before);
+    for (std::int64_t at = mark.start, in = before - there->before; at < end; in = 0, ++there) {
+      const std::int64_t next = std::min(end, at + there->size - in);
+      bytes.push_back({at, next, there->start + in - at});
+      at = next;
+    }
+    return likenessAt(file_, mark, bytes);
+  }
+  std::optional<std::int64_t> findOnly(const ClipMark& mark, std::int64_t least) const {
+    const auto places = placesNear(mark);
+    std::optional<std::int64_t> only;
+    for (const std::int64_t place : places ? *places : std::vector<std::int64_t>()) {
+      const std::optional<std::int64_t> before = track_.bytesBefore(place);
+      if (!before || *before < least || likenessBehind(mark, *before) != Likeness::same) continue;
+      if (only) return std::nullopt;
+      only = before;
+    }
+    return only;
+  }
+
+  // Silence, and pictures of one colour, lie alike in many places: the right one is beside the clip's other tracks.
+  bool isBesideKnown() const { return known_.by == MovedBy::anything && !known_.stretches.empty(); }
+  std::int64_t placeBeside(const TrackRow& row) const {
+    const auto next = std::ranges::upper_bound(known_.stretches, row.start, {}, &MovedStretch::start);
+    return limitedSum(row.start, (next == known_.stretches.begin() ? *next : next[-1]).distance);
+  }
+
+  // How many of the clip's own bytes come before a mark; none when that tells nothing, or its end lies in a picture.
+  std::optional<std::int64_t> ownBefore(const ClipMark& mark) const {
+    const std::optional<std::int64_t> before = clip_.bytesBefore(mark.start);
+    const bool isOwn =
+        mark.all != 0 && before && clip_.bytesBefore(mark.start + mark.size - 1) == *before + mark.size - 1;
+    return isOwn ? before : std::nullopt;
+  }
+  // Nothing is missing between two marks when the track has as many bytes there as the clip. Else there must be one place where
+  // that can be. Silence may lie a little beside its place, and what follows goes by its own marks.
+  Stretches findParts() const {
+    const std::vector<TrackRow>& clip = clip_.all();
+    Stretches stretches;
+    std::size_t first = 0,
+                marked = 0;   // the first row that was not laid yet, and the last one whose place is known
+    std::int64_t others = 0;  // so many bytes of the track before that are not the clip's
+    const bool isUnknown =
+        std::ranges::none_of(sought_.marks.all(), [](const ClipMark& mark) { return mark.all != 0; });
+    // Of pictures each is another one, even where they begin alike.
+    bool isRough = isBesideKnown() && sought_.mediaType == 'soun', isAny = isUnknown && isRough;
+    if (isRough)
+      others = std::min(track_.rowAt(placeBeside(clip.front())).before, track_.size() - clip_.size());
+    const auto cutsUpTo = [&](std::size_t row) {
+      std::vector<std::size_t> cuts;
+      for (std::size_t i = marked + 1; i <= row; ++i) {
+        if (canBeCut(i)) cuts.push_back(i);
+      }
+      return cuts;
+    };
+    const auto layUpTo = [&](std::size_t end) {
+      return lay(first, end, clip[first].before + others, &stretches) == end;
+    };
+    for (const ClipMark& mark : sought_.marks.all()) {
+      const std::optional<std::int64_t> own = ownBefore(mark);
+      if (!own) continue;
+      const std::size_t row = static_cast<std::size_t>(clip_.rowBehind(*own) - clip.begin());
+      const Likeness here = isAny || isRough ? likenessBehind(mark, *own + others) : Likeness::other;
+      if (here == Likeness::other) {
+        const std::optional<std::int64_t> before = findOnly(mark, isAny ? *own + others : 0);
+        if (!before) continue;
+        const std::vector<std::size_t> cuts = cutsUpTo(row);
+        if (cuts.size() != (isAny ? 1 : 0) && !isRough) return {};
+        if (!cuts.empty() && (isAny || marked > 0)) {
+          if (!layUpTo(cuts.front())) return {};
+          first = cuts.front();
+        }
+        others = *before - *own;
+      }
+      isRough &= here != Likeness::other;
+      isAny = true;
+      marked = row;
+    }
+    // The last mark is at the clip's end, but can reach into another track.
+    const bool isWhole = isAny && (isBesideKnown() || cutsUpTo(clip.size() - 1).empty());
+    return isWhole && layUpTo(clip.size()) ? checked(std::move(stretches)) : Stretches();
+  }
+
+  const SoughtClip& sought_;
+  const TrackRows clip_;
+  const TrackRows& track_;
+  const ComponentInstance file_;
+  MovedClip& known_;
+  Stretches* const refused_;  // where the marks did not agree: tracks can have the same samples
+};
 
 }  // namespace
 
-std::int64_t distanceOf(const SoughtClip& clip, ComponentInstance file, std::span<const DataUser> tracks,
-                        std::int64_t known) {
-  for (const DataUser& each : tracks) {
-    const TrackSamples track(each);
-    const std::int64_t distance =
-        clip.rows.empty() || track.areNone() ? 0 : distanceIn(track, clip, file, known);
-    if (distance != 0) return distance;
+void findMoved(const SoughtClip& clip, ComponentInstance file, MovedClip* moved) {
+  Stretches refused;
+  for (const DataUser& each : moved->tracks) {
+    MediaHandler* const handler = handlerBehind(each.media);
+    if (!handler || handler->kind->type != clip.mediaType) continue;
+    const TrackRows track(handler->samples().rowsIn(each.dataRefIndex));
+    Stretches found = Search(clip, clip.rows, track, file, *moved, &refused).find();
+    if (found.empty() && clip.played != clip.rows) {
+      // What was cut off may have changed. Where that is, nobody can tell unless all has moved alike.
+      found = Search(clip, clip.played, track, file, *moved, &refused).find();
+      if (withAllAround(found).size() != 1) continue;
+    }
+    if (found.empty()) continue;
+    moved->stretches = std::move(found);
+    moved->track = &each;
+    return;
   }
-  return 0;
 }

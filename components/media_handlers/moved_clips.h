@@ -1,18 +1,18 @@
-// Where a clip lies in its file when another program has written that anew, with a title before the data.
+// Where a clip lies in its file when another program has written that anew, with a title before the data, or with its sound and
+// pictures mixed otherwise.
 #pragma once
 
-#include <span>
 #include <vector>
 
 #include "clip_marks.h"
 #include "samples.h"
 
 struct SoughtClip {
-  std::vector<SampleRow> rows;  // what is played of it
+  OSType mediaType;
+  std::vector<SampleRow> rows;    // all that the media has of it
+  std::vector<SampleRow> played;  // what is needed of them
   const ClipMarks& marks;
-  const ClipMarks* played;
+  const ClipMarks* marksOfPlayed;
 };
-// How much further on all of it lies among the samples of one of the file's tracks, or less far; 0 when it is another clip, or
-// nobody can tell. `known` is what was found for another track of the clip, the only one that counts then.
-std::int64_t distanceOf(const SoughtClip& clip, ComponentInstance file, std::span<const DataUser> tracks,
-                        std::int64_t known);
+// See mediaDataHasMoved.
+void findMoved(const SoughtClip& clip, ComponentInstance file, MovedClip* moved);

@@ -1,10 +1,14 @@
 #include "played_data.h"
 
 #include <algorithm>
+#include <functional>
+#include <span>
+#include <utility>
 
 #include "handler.h"
 #include "host/counting.h"
 #include "host/grevel/regions.h"
+#include "host/limited.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/coverage.h"
 #include "kinemo/media.h"
@@ -121,6 +125,43 @@ std::vector<PlayedTime> playedTimes(const std::vector<Media>& media, bool isSoun
   return times;
 }
 
+// The samples that are played of a clip, as long as they have one size. Then only marks on both sides of a cut tell where the next
+// part lies once another program has written the file anew.
+class SamplesOfOneSize {
+ public:
+  void add(const Run& run, std::int64_t count) {
+    const SampleRow row{run.offset(), run.size(count), count};
+    haveOneSize_ &= rows_.empty() || limitedProduct(row.size, rows_.front().count) ==
+                                         limitedProduct(rows_.front().size, count);
+    if (!haveOneSize_) return rows_.clear();
+    if (row.size > 0) rows_.push_back(row);
+  }
+  // Where more is left out than pictures between two pieces of sound.
+  void markCuts(ClipMarks* marks) {
+    constexpr std::size_t most = 3;  // others would take long to look at
+    std::ranges::sort(rows_, {}, &SampleRow::start);
+    std::vector<std::pair<std::int64_t, std::size_t>> gaps;
+    std::int64_t sum = 0;
+    for (std::size_t i = 1; i < rows_.size(); ++i) {
+      const std::int64_t gap = limitedDifference(rows_[i].start, rows_[i - 1].end());
+      if (gap <= 0) continue;
+      gaps.push_back({gap, i});
+      sum = limitedSum(sum, gap);
+    }
+    std::ranges::sort(gaps, std::greater());
+    const auto count = static_cast<std::int64_t>(gaps.size());
+    for (const auto& [gap, next] : std::span(gaps).first(std::min(most, gaps.size()))) {
+      if (count > 1 && gap < sum / count * 3 / 2) break;
+      marks->addAtCut(rows_[next - 1].start, rows_[next - 1].end(), false);
+      marks->addAtCut(rows_[next].start, rows_[next].end(), true);
+    }
+  }
+
+ private:
+  std::vector<SampleRow> rows_;
+  bool haveOneSize_ = true;
+};
+
 std::vector<ClipMarks> marksOfPlayed(MediaHandler* handler, const std::vector<PlayedTime>& times) {
   struct Range {
     std::int64_t first, last;
@@ -139,6 +180,7 @@ std::vector<ClipMarks> marksOfPlayed(MediaHandler* handler, const std::vector<Pl
   }
   std::ranges::sort(ranges, {}, &Range::first);
   const std::vector<Clip>& clips = samples.clips();
+  std::vector<SamplesOfOneSize> alike(marks.size());
   std::int64_t seen = 0;
   for (const Range& range : ranges) {
     Run run;
@@ -147,11 +189,15 @@ std::vector<ClipMarks> marksOfPlayed(MediaHandler* handler, const std::vector<Pl
     do {
       const std::int64_t count = std::min(run.samplesLeft(), range.last + 1 - number);
       const auto place = static_cast<std::size_t>(clips[clipOf(clips, number)].dataRef) - 1;
-      if (place < marks.size()) marks[place].add(run.offset(), run.offset() + run.size(count));
+      if (place < marks.size()) {
+        marks[place].add(run.offset(), run.offset() + run.size(count));
+        alike[place].add(run, count);
+      }
       number += count;
     } while (number <= range.last && samples.next(&run));
     seen = range.last;
   }
+  for (std::size_t i = 0; i < marks.size(); ++i) alike[i].markCuts(&marks[i]);
   return marks;
 }
 

@@ -11,6 +11,7 @@
 #include "kinemo/media_samples.h"
 #include "kinemo/own_plug_ins/sample_table_entries.h"
 #include "kinemo/sound_descriptions.h"
+#include "moved_data.h"
 
 namespace {
 
@@ -76,6 +77,11 @@ KMSampleTableEntry Samples::lastRunIn(std::int16_t dataRef) {
   return place < lastRuns_.size() ? lastRuns_[place] : KMSampleTableEntry{};
 }
 
+// How many samples of a run the first bytes have.
+static std::int64_t samplesIn(const KMSampleTableEntry& run, std::int64_t size) {
+  return static_cast<std::int64_t>(static_cast<std::uint64_t>(size) * run.numberOfSamples / run.dataSize);
+}
+
 std::vector<SampleRow> Samples::rowsIn(std::int16_t dataRef, std::int64_t start, std::int64_t end) const {
   std::vector<SampleRow> rows;
   forEachRun([&](const KMSampleTableEntry& run, std::int16_t index) {
@@ -83,23 +89,53 @@ std::vector<SampleRow> Samples::rowsIn(std::int16_t dataRef, std::int64_t start,
     const std::int64_t first = std::max(offset, start);
     const std::int64_t size = std::min(limitedSum(offset, run.dataSize), end) - first;
     if (index != dataRef || size <= 0) return;
-    const bool haveOneSize = isEven(run) && evenSize(run) > 0;
-    rows.push_back({first, size, haveOneSize ? size / evenSize(run) : run.numberOfSamples});
+    rows.push_back({first, size, std::max<std::int64_t>(1, samplesIn(run, size))});
   });
   return rows;
 }
 
-OSErr Samples::moveData(std::int16_t dataRef, std::int64_t distance) {
+OSErr Samples::moveData(std::int16_t dataRef, std::span<const MovedStretch> stretches) {
   if (!storedTables_.empty()) return badMovieAtom;  // which would tell the old places
-  std::vector<std::int64_t> offsets;
+  std::vector<KMSampleTableEntry> moved;            // from the first one that has to change
+  std::uint32_t number = 0, first = 0, end = 0;
+  bool isAnySplit = false;
   forEachRun([&](const KMSampleTableEntry& run, std::int16_t index) {
-    offsets.push_back(limitedSum(run.dataOffset, index == dataRef ? distance : 0));
+    ++number;
+    const std::int64_t start = run.dataOffset;
+    std::vector<MovedStretch> pieces;
+    if (index == dataRef) pieces = piecesOf(stretches, start, limitedSum(start, run.dataSize));
+    if (pieces.empty() && first == 0) return;
+    if (first == 0) first = number;
+    if (!pieces.empty()) end = number;
+    if (pieces.empty()) pieces.push_back({start, start, 0});
+    // A run may lie in several parts now.
+    const std::size_t before = moved.size();
+    std::int64_t done = 0;
+    for (const MovedStretch& piece : pieces) {
+      const bool isLast = &piece == &pieces.back();
+      const std::int64_t next = isLast ? run.numberOfSamples : samplesIn(run, piece.end - start);
+      if (next <= done) continue;
+      KMSampleTableEntry part = run;
+      part.dataOffset = limitedSum(start + bytesOfFirst(run, done), piece.distance);
+      part.dataSize = bytesOfFirst(run, next) - bytesOfFirst(run, done);
+      part.numberOfSamples = static_cast<std::uint32_t>(next - done);
+      moved.push_back(part);
+      done = next;
+    }
+    isAnySplit |= moved.size() != before + 1;
   });
-  const auto count = static_cast<std::uint32_t>(offsets.size());
+  if (first == 0) return noErr;
+  if (!isAnySplit) moved.resize(end - first + 1);
+  const auto count = static_cast<std::uint32_t>(moved.size());
+  KMSampleTable table = nullptr;
+  OSErr error = KMSampleTableCreateMutable(nullptr, KMSampleTableGetTimeScale(table_), nullptr, &table);
+  if (error == noErr) error = KMSampleTableAddEntries(table, count, moved.data(), nullptr);
+  if (error == noErr) error = KMSampleTableReplaceEntries(table_, first, table, 1, count, true);
+  KMSampleTableRelease(table);
   chunks_.clear();
+  syncEntries_.reset();
   lastRuns_.clear();
-  return count == 0 ? OSErr{noErr}
-                    : KMSampleTableSetEntriesDataOffsets(table_, 1, count, count, offsets.data());
+  return error;
 }
 
 const std::vector<Clip>& Samples::clips() {

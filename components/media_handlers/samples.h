@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "host/audio_formats.h"
+#include "kinemo/own_plug_ins/clip_marks.h"
 #include "kinemo/own_plug_ins/entry_range.h"
 #include "kinemo/sample_table.h"
 #include "movie/sample_table/display_search.h"
@@ -31,6 +32,7 @@ struct SampleRow {
   std::int64_t start, size, count;
 
   std::int64_t end() const { return start + size; }
+  bool operator==(const SampleRow&) const = default;
 };
 
 // The run that holds a sample.
@@ -169,8 +171,8 @@ class Samples {
   // Those that lie behind a data reference in a stretch.
   std::vector<SampleRow> rowsIn(std::int16_t dataRef, std::int64_t start = 0,
                                 std::int64_t end = INT64_MAX) const;
-  // All of them lie so much further on behind this data reference.
-  [[nodiscard]] OSErr moveData(std::int16_t dataRef, std::int64_t distance);
+  // Those behind this data reference lie elsewhere.
+  [[nodiscard]] OSErr moveData(std::int16_t dataRef, std::span<const MovedStretch> stretches);
   const std::vector<Clip>& clips();
   [[nodiscard]] OSErr setDescription(std::int32_t index, SampleDescriptionHandle description);
 

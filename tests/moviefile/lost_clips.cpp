@@ -134,6 +134,27 @@ class LostClips : public testing::Test {
     fs::rename(folder_ / "home/rewritten.mov", folder_ / name);
   }
 
+  // Its sound and its pictures lie in longer pieces than other programs write them.
+  void renderJoined(const std::string& name, const std::string& codecs, const std::string& pictures,
+                    const std::string& sound) const {
+    ASSERT_TRUE(ffmpeg("-f lavfi -i " + pictures + "=size=64x48:rate=10 -f lavfi -i " + sound + " -t 4 " +
+                       codecs + ' ' + (folder_ / "home/made.mov").string()));
+    Movie film = open("home/made.mov");
+    const FSSpec file = specOf(name);
+    DisposeMovie(
+        FlattenMovieData(film, flattenAddMovieToDataFork, &file, 'test', 0, createMovieFileDeleteCurFile));
+    DisposeMovie(film);
+  }
+  // As another program does, into a new file or into the same one.
+  void putTitle(const std::string& name, std::size_t size, bool isNewFile = true) const {
+    const fs::path titled = (folder_ / "disk/titled").string() + fs::path(name).extension().string();
+    ASSERT_TRUE(ffmpeg("-i " + (folder_ / name).string() +
+                       " -map 0 -c copy -movflags faststart -metadata title=" + std::string(size, 't') + ' ' +
+                       titled.string()));
+    if (!isNewFile) std::ofstream(folder_ / name, std::ios::binary) << contentsOf(titled);
+    if (isNewFile) fs::rename(titled, folder_ / name);
+  }
+
   // Whether the movie can be copied with all that it plays.
   bool isExported(Movie movie) const {
     const FSSpec file = specOf("home/exported.mov");
@@ -371,6 +392,103 @@ TEST_F(LostClips, AreReadWithTheirSilentSoundWhereAnotherProgramHasMovedBoth) {
       EXPECT_TRUE(samplesIn(plays()) == before) << sound << ' ' << tracks << ", a title of " << title;
       saveAgain("home/project/film.mov");
     }
+  }
+}
+
+// Many pictures of a still scene, and many pieces of sound, have the size of their neighbours.
+TEST_F(LostClips, AreReadInPartsThatBeginAmongSamplesOfOneSize) {
+  const std::string film = "disk/card/clip.mov";
+  const std::vector<std::size_t> sizes[] = {{300, 300, 300, 400, 500}, {300, 400, 300, 400, 300}};
+  const int starts[] = {10, 20};
+  for (const std::size_t i : {0, 1}) {
+    std::vector<std::string> samples;
+    for (const std::size_t size : sizes[i])
+      samples.push_back(letters(static_cast<std::uint32_t>(samples.size()), size));
+    makeFilm(film, {samples[0].c_str(), samples[1].c_str(), samples[2].c_str(), samples[3].c_str(),
+                    samples[4].c_str()});
+    Movie clip = open(film), project = NewMovie(0);
+    EXPECT_EQ(InsertMovieSegment(clip, project, starts[i], 20, 0), noErr);
+    DisposeMovie(clip);
+    saveNew(project);
+    const std::string before = samplesIn(plays());
+    putIndexInFront(film, 1000);
+    EXPECT_EQ(samplesIn(plays()), before) << "from " << starts[i];
+  }
+}
+
+// Programs that put a title into a film also write it in their own order: some of its sound, some pictures, and so on. The film
+// that is joined here has them in longer pieces.
+TEST_F(LostClips, AreReadWhereAnotherProgramHasMixedTheirSoundAndPicturesAnew) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const struct {
+    std::string name, codecs;
+  } kinds[] = {{"disk/card/clip.mov", "-c:v mjpeg -c:a pcm_s16be"},
+               {"disk/card/clip.mp4", "-c:v mpeg4 -g 5 -c:a aac"}};
+  struct Part {
+    int start, duration;  // in tenths
+  };
+  const std::vector<Part> projects[] = {{{0, 10}}, {{3, 4}}, {{6, 3}, {0, 2}}, {{0, 2}, {4, 1}, {7, 3}}};
+  for (const auto& [name, codecs] : kinds) {
+    for (const std::vector<Part>& parts : projects) {
+      const std::string what = name + " from " + std::to_string(parts.front().start);
+      renderJoined(name, codecs, "testsrc", "anoisesrc=r=8000:seed=1");
+      Movie clip = open(name), made = NewMovie(0);
+      const TimeValue tenth = GetMovieDuration(clip) / 10;
+      for (const Part& each : parts) {
+        EXPECT_EQ(
+            InsertMovieSegment(clip, made, each.start * tenth, each.duration * tenth, GetMovieDuration(made)),
+            noErr);
+      }
+      DisposeMovie(clip);
+      saveNew(made);
+      const std::string before = plays();
+      const auto size = fs::file_size(folder_ / "home/project/film.mov");
+
+      Movie project = open("home/project/film.mov");
+      putTitle(name, 1);
+      EXPECT_TRUE(plays() == before) << what;
+      EXPECT_TRUE(isProjectExported()) << what;
+      saveNew(project);
+      EXPECT_TRUE(plays() == before) << what << ", saved since";
+      EXPECT_LT(fs::file_size(folder_ / "home/project/film.mov"), size + 5000) << what << ": copied";
+
+      putTitle(name, 5000);
+      EXPECT_TRUE(plays() == before) << what << ", with a longer title";
+
+      renderJoined(name, codecs, "testsrc2", "anoisesrc=r=8000:seed=1");
+      putTitle(name, 1);
+      EXPECT_TRUE(plays().empty()) << what << ", other pictures with the same sound";
+    }
+  }
+}
+
+// Nobody looks between the titles. Silence is known only by the pictures beside it.
+TEST_F(LostClips, AreReadInPartsThatCameBeforeAndAfterTheirTitle) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const std::string clip = "disk/card/clip.mov", untouched = "disk/card/untouched.mov";
+  for (const char* sound : {"anoisesrc=r=8000:seed=1", "anullsrc=r=8000:cl=mono"}) {
+    renderJoined(clip, "-c:v mjpeg -c:a pcm_s16be", "testsrc", sound);
+    copy(clip, untouched);
+    const auto addPart = [&](const std::string& name, int tenth, Movie to) {
+      Movie from = open(name);
+      const TimeValue start = GetMovieDuration(from) / 10 * tenth, duration = GetMovieDuration(from) / 5;
+      EXPECT_EQ(InsertMovieSegment(from, to, start, duration, GetMovieDuration(to)), noErr);
+      DisposeMovie(from);
+    };
+    Movie project = NewMovie(newMovieActive), other = NewMovie(newMovieActive),
+          expected = NewMovie(newMovieActive);
+    for (const int tenth : {2, 6}) addPart(untouched, tenth, expected);
+    addPart(clip, 2, project);
+    putTitle(clip, 100, false);
+    addPart(clip, 6, other);
+    EXPECT_EQ(InsertMovieSegment(other, project, 0, GetMovieDuration(other), GetMovieDuration(project)),
+              noErr);
+    putTitle(clip, 5000, false);
+    GetMovieStatus(project, nullptr);  // nobody can show such pictures here
+    EXPECT_TRUE(toldBy(project) == toldBy(expected)) << sound;
+    for (Movie each : {other, expected}) DisposeMovie(each);
+    saveNew(project);
+    EXPECT_FALSE(plays().empty()) << sound;
   }
 }
 

@@ -7,8 +7,10 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <limits>
 #include <span>
 #include <string_view>
+#include <vector>
 
 #include "host/types.h"
 #include "kinemo/types.h"
@@ -59,14 +61,36 @@ struct DataUser {
   std::int16_t dataRefIndex;
 };
 
-// Other programs write a clip's file anew, with a title before its data, and all of that lies elsewhere then. Get: how much
-// further on, or less far; 0 when the file has another clip, or nobody can tell where. Set: lets the media read it there;
-// `second value` is the address of the distance.
+// A stretch of a clip, where it was, and how much further on it lies now, or less far.
+struct MovedStretch {
+  std::int64_t start, end, distance;
+  bool operator==(const MovedStretch&) const = default;
+};
+// Where all of them have moved alike, so has most likely what lies around them.
+inline std::vector<MovedStretch> withAllAround(const std::vector<MovedStretch>& stretches) {
+  const auto isLikeFirst = [&](const MovedStretch& each) {
+    return each.distance == stretches.front().distance;
+  };
+  if (stretches.empty() || !std::ranges::all_of(stretches, isLikeFirst)) return stretches;
+  return {{0, std::numeric_limits<std::int64_t>::max(), stretches.front().distance}};
+}
+
+// How much has to tell where a clip lies now. Packed samples have sizes of their own, plain sound is known by its marks, and
+// silence only by what lies around it.
+enum class MovedBy { sizes, marks, anything };
+
+// Other programs write a clip's file anew, with a title before its data, or with its sound and pictures mixed otherwise. Get:
+// whether one of the file's tracks has the media's samples in their order, and where they lie. Set: lets the media read them
+// there. `second value` is the address of a MovedClip, which Set gets with the stretches of all tracks.
 inline constexpr OSType mediaDataHasMoved = 'dmov';
 struct MovedClip {
   Handle alias;                      // of the file
   std::span<const DataUser> tracks;  // that have their samples in it
-  std::int64_t distance;  // Get: at first that of another track of the clip, the only one that counts then
+  MovedBy by;
+  std::vector<MovedStretch>
+      stretches;          // of the clip's other tracks, as far as they were found; Get adds those of this one
+  const DataUser* track;  // that has the samples; NULL when it is another clip, or nobody can tell
+  std::size_t steps;      // that looking for all tracks took so far: a film can have any number
 };
 
 // Get: the next clip behind an index that was lost since somebody asked last, because another program has written into its
