@@ -83,6 +83,23 @@ bool MediaData::getFile(std::int16_t index, OwnedHandle* dataRef, OSType* type) 
     *dataRef = std::move(found);
   return true;
 }
+// Where another program has mixed sound and pictures a little differently, one of them can seem to lie where it was.
+bool MediaData::isOtherForOthers(std::int16_t index, Handle file) const {
+  OwnedHandle name;
+  if (get(index, name.out(), nullptr, nullptr) != noErr) return false;
+  for (std::int32_t i = 1; i <= GetMovieTrackCount(movie()); ++i) {
+    MediaHandler* const other = handlerBehind(GetTrackMedia(GetMovieIndTrack(movie(), i)));
+    if (!other || &other->data() == this) continue;
+    for (const std::int16_t there : upTo(other->data().count())) {
+      OwnedHandle dataRef;
+      if (other->data().get(there, dataRef.out(), nullptr, nullptr) == noErr &&
+          bytesIn(dataRef) == bytesIn(name) &&
+          other->data().compareWithFile(there, file) == Likeness::other)
+        return true;
+    }
+  }
+  return false;
+}
 bool MediaData::takeBack(std::int16_t index, bool isWhole) {
   Place* const found = place(index);
   if (!found) return false;
@@ -99,7 +116,7 @@ bool MediaData::takeBack(std::int16_t index, bool isWhole) {
       (!wasNotFound && DataHCompareDataRef(found->handler, dataRef, &isOpen) != noErr) || isOpen ||
       openFound(dataRef, type, file.out()) != noErr || getFinalDataSize(file, &size) != noErr ||
       size < (played ? played->end() : found->marks.end()) ||
-      found->marks.compareWith(file, played) != Likeness::same)
+      found->marks.compareWith(file, played) != Likeness::same || isOtherForOthers(index, dataRef))
     return false;
   found->attributes &= ~dataRefWasNotResolved;
   found->handler = std::move(file);
