@@ -243,6 +243,7 @@ bool ClipMarks::isWhole(ComponentInstance data) {
     isOther_ |= isNew && wasSilent;
     if (!isOther_ && isNew) marks_[i] = there_[i].mark;
   }
+  isAnyones_ = !isOther_ && std::ranges::none_of(there_, &SeenMark::isTelling);
   return !isOther_ && !isCutShort_;
 }
 

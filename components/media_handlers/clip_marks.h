@@ -3,6 +3,7 @@
 
 #include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "host/components.h"
@@ -46,6 +47,10 @@ class ClipMarks {
   // What was found then: that other bytes lie there, or that the file ends before the last sample.
   bool isOther() const { return isOther_; }
   bool isCutShort() const { return isCutShort_; }
+  // Whether that can only be told by the clip's other tracks, since there was silence and still is. Answers it once for each
+  // change of the file.
+  bool isAnyones() { return std::exchange(isAnyones_, false); }
+  void setOther() { isOther_ = true; }
   // With which change of the file that came; none when all was there.
   std::optional<std::uint64_t> changeOfLost() const {
     return isOther_ || isCutShort_ ? change_ : std::nullopt;
@@ -84,6 +89,6 @@ class ClipMarks {
   std::int64_t size_ = 0;        // of the file
   std::int64_t end_ = 0;
   std::optional<std::uint64_t> change_;  // for which the answer is
-  bool isOther_ = false, isCutShort_ = false;
+  bool isOther_ = false, isCutShort_ = false, isAnyones_ = false;
   bool isSearched_ = false;  // for places that tell something
 };

@@ -26,7 +26,14 @@ Movie MediaData::movie() const {
 
 bool MediaData::hasChanged(std::int16_t index) {
   Place* const found = place(index);
-  return found && ComponentInstance{found->handler} && !found->marks.isWhole(found->handler);
+  if (!found || !ComponentInstance{found->handler}) return false;
+  const bool isWhole = found->marks.isWhole(found->handler);
+  OwnedHandle file;
+  OSType type = 0;
+  if (!found->marks.isAnyones() || !getFile(index, &file, &type) || !isOtherForOthers(index, file))
+    return !isWhole;
+  found->marks.setOther();
+  return true;
 }
 bool MediaData::hasLostClip(std::int16_t index) {
   if (!hasChanged(index)) return false;
@@ -85,17 +92,21 @@ bool MediaData::getFile(std::int16_t index, OwnedHandle* dataRef, OSType* type) 
 }
 // Where another program has mixed sound and pictures a little differently, one of them can seem to lie where it was.
 bool MediaData::isOtherForOthers(std::int16_t index, Handle file) const {
+  // A damaged film can have any number of both.
+  constexpr std::int32_t mostTracks = 100;
+  int left = 8;
   OwnedHandle name;
   if (get(index, name.out(), nullptr, nullptr) != noErr) return false;
-  for (std::int32_t i = 1; i <= GetMovieTrackCount(movie()); ++i) {
+  for (std::int32_t i = 1; i <= std::min(GetMovieTrackCount(movie()), mostTracks); ++i) {
     MediaHandler* const other = handlerBehind(GetTrackMedia(GetMovieIndTrack(movie(), i)));
     if (!other || &other->data() == this) continue;
     for (const std::int16_t there : upTo(other->data().count())) {
       OwnedHandle dataRef;
-      if (other->data().get(there, dataRef.out(), nullptr, nullptr) == noErr &&
-          bytesIn(dataRef) == bytesIn(name) &&
-          other->data().compareWithFile(there, file) == Likeness::other)
-        return true;
+      if (other->data().get(there, dataRef.out(), nullptr, nullptr) != noErr ||
+          bytesIn(dataRef) != bytesIn(name))
+        continue;
+      if (other->data().compareWithFile(there, file) == Likeness::other) return true;
+      if (--left == 0) return false;
     }
   }
   return false;

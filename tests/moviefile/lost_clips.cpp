@@ -565,9 +565,38 @@ TEST_F(LostClips, AreMissingWithTheirSilentSoundWhenTheyWereRenderedAnew) {
   copy("home/rendered.mov", clip);
   makeProject({clip});
   EXPECT_NE(plays(), "");
+  // Bytes of the other pictures would be heard as noise.
+  Movie project = NewMovie(newMovieActive), film = open(clip);
+  EXPECT_EQ(InsertMovieSegment(film, project, 0, GetMovieDuration(film), 0), noErr);
+  DisposeMovie(film);
   ASSERT_TRUE(render("testsrc2"));
   copy("home/rendered.mov", clip);
   EXPECT_EQ(plays(), "");
+  const OwnedHandle data(QRMemNewHandle(0));
+  Size size = 0;
+  EXPECT_EQ(GetMediaSample(GetTrackMedia(GetMovieIndTrack(project, 2)), data, 0, &size, 0, nullptr, nullptr,
+                           nullptr, nullptr, 1, nullptr, nullptr),
+            unresolvedDataRef);
+  DisposeMovie(project);
+}
+
+// Then some of them seem to lie where they were.
+TEST_F(LostClips, AreReadWhereAnotherProgramHasMixedTheirSoundAndPicturesALittleDifferently) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const std::string clip = "disk/card/clip.mov", path = (folder_ / clip).string(),
+                    mixed = (folder_ / "home/mixed.mov").string();
+  ASSERT_TRUE(ffmpeg("-f lavfi -i testsrc2=size=160x120:rate=25 -f lavfi -i anoisesrc=r=44100:seed=1 -t 3" +
+                     std::string(" -c:v mjpeg -c:a aac -b:a 64k -audio_preload 700000 ") + path));
+  Movie project = NewMovie(newMovieActive), film = open(clip);
+  EXPECT_EQ(InsertMovieSegment(film, project, 0, GetMovieDuration(film) / 2, 0), noErr);
+  DisposeMovie(film);
+  const std::string before = toldBy(project);
+  ASSERT_TRUE(ffmpeg("-i " + path + " -map 0 -c copy -max_interleave_delta 1 " + mixed));
+  EXPECT_NE(contentsOf(mixed), contentsOf(path));
+  fs::rename(mixed, path);
+  GetMovieStatus(project, nullptr);
+  saveNew(project);
+  EXPECT_TRUE(plays() == before);
 }
 
 TEST_F(LostClips, AreReadWhereTheyLieNowAlsoWhenWhatWasCutOffHasChanged) {
