@@ -45,8 +45,8 @@ OSErr MovieCopy::addTracks(Handle dataRef, OSType dataRefType) {
     copy.layer = (*track)->layer;
     joinGroupLike(track, made, (*track)->alternateGroup);
     copy.preload = (*track)->preload;
-    copies_.push_back(
-        {track, made, MediaCopy((*track)->media, (*made)->media, source_, place_), source.gaps});
+    copies_.push_back({track, made, MediaCopy((*track)->media, (*made)->media, source_, place_), source.gaps,
+                       source.speeds});
   }
   MovieLayeringChanged_priv(target_);  // the layers came past SetTrackLayer_priv
   return copyReferences();
@@ -178,7 +178,7 @@ OSErr MovieCopy::copySettings() {
   to.posterTime = from.posterTime;
   to.selectionTime = from.selectionTime;
   to.selectionDuration = from.selectionDuration;
-  to.nextTrackID = from.nextTrackID;
+  to.nextTrackID = tracks_.nextTrackID();
   return error;
 }
 

@@ -36,14 +36,14 @@ TimeValue64 lengthOfPacket(Handle description, TimeScale scale) {
   return format.sampleRate > 0 ? std::llround(format.framesPerPacket * scale / format.sampleRate) : 0;
 }
 
-}  // namespace
-
-bool PlannedSound::hasNormalSpeed(Track track) {
+bool hasNormalSpeed(Track track) {
   return std::all_of(trackEdits(track), trackEdits(track) + (*track)->edits.count,
                      [](const TrackEditEntry& edit) {
                        return edit.mediaTime < 0 || edit.mediaRate == 0 || edit.mediaRate == fixedOne;
                      });
 }
+
+}  // namespace
 
 bool PlannedSound::canPlan(Track track) {
   if (!plays(track, 'soun') || !hasNormalSpeed(track)) return false;
@@ -68,7 +68,9 @@ OSErr PlannedSound::plan() {
 OSErr PlannedSound::planClip(const PlayedEdit& edit) {
   const TimeValue64 time = std::min(edit.mediaStart, edit.mediaEnd - 1);
   Packet own{}, first{};
+  if (beginsAtOnce_ && edits_.empty() && edit.start > 0) edits_.push_back({0, 0, 0});
   OSErr error = edits_.empty() ? OSErr{noErr} : planSilence(edit.start, time);
+  if (!edits_.empty() && edits_.back().end == 0) edits_.clear();  // no silence is known
   if (error == noErr) error = find(time, &own);
   if (error != noErr) return error;
   const bool isJoined = !edits_.empty() && edits_.back().end == edit.start &&

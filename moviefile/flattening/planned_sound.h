@@ -9,13 +9,15 @@
 #include "kinemo/sound_descriptions.h"
 #include "movie/shown_moments.h"
 #include "moviefile/flattening/planned_track.h"
+#include "moviefile/flattening/source_tracks.h"
 
 class PlannedSound : public PlannedTrack {
  public:
-  using PlannedTrack::PlannedTrack;
+  // Of two tracks, many programs play the one that has something at the beginning. So what is played at normal speed begins
+  // with silence there.
+  PlannedSound(Track from, Track to, SampleWriter* writer, TimeValue end, Speeds speeds)
+      : PlannedTrack(from, to, writer, end), beginsAtOnce_(speeds == Speeds::normal) {}
   static bool canPlan(Track track);
-  // Whether two tracks can be joined to one that can be planned.
-  static bool hasNormalSpeed(Track track);
   [[nodiscard]] OSErr plan() override;
 
  private:
@@ -38,6 +40,7 @@ class PlannedSound : public PlannedTrack {
   TimeValue64 rounding() const { return scale_ / movieScale_ + 1; }
   void takeBack(TimeValue64 time, TimeValue64 earliest);
 
+  const bool beginsAtOnce_;
   std::int32_t next_ = 0;         // of the source, behind the last one that is planned
   TimeValue64 packetLength_ = 0;  // of the last run
 };

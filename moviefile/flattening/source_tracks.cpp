@@ -24,7 +24,6 @@
 #include "movie/track.h"
 #include "movie/track_references.h"
 #include "moviefile/flattening/names_and_data.h"
-#include "moviefile/flattening/planned_sound.h"
 
 namespace {
 
@@ -34,13 +33,17 @@ struct Stretch {
   std::size_t part;  // which track that is
 };
 
-std::vector<Stretch> stretchesOf(Track track, std::size_t part = 0) {
+bool isAmong(Speeds speeds, Fixed rate) {
+  return speeds == Speeds::all || (speeds == Speeds::normal) == (rate == 0 || rate == fixedOne);
+}
+
+std::vector<Stretch> stretchesOf(Track track, std::size_t part = 0, Speeds speeds = Speeds::all) {
   std::vector<Stretch> all;
   TimeValue64 start = 0;
   for (std::int32_t i = 0; i < (*track)->edits.count; ++i) {
     const TrackEditEntry& edit = trackEdits(track)[i];
     const TimeValue64 end = start + edit.trackDuration;
-    if (edit.mediaTime >= 0 && end > start) {
+    if (edit.mediaTime >= 0 && end > start && isAmong(speeds, edit.mediaRate)) {
       if (all.empty() || all.back().end < start) all.push_back({start, start, part});
       all.back().end = end;
     }
@@ -48,6 +51,8 @@ std::vector<Stretch> stretchesOf(Track track, std::size_t part = 0) {
   }
   return all;
 }
+
+bool playsAt(Speeds speeds, Track track) { return !stretchesOf(track, 0, speeds).empty(); }
 
 bool playTogether(const std::vector<Stretch>& first, const std::vector<Stretch>& second) {
   for (auto one = first.begin(), other = second.begin(); one != first.end() && other != second.end();) {
@@ -109,7 +114,7 @@ bool haveLikeMedia(Track a, Track b) {
   const bool areAlike = std::ranges::all_of(
       others, [&](const SampleFormat& other) { return std::ranges::find(formats, other) != formats.end(); });
   const bool canChange =
-      PlannedSound::hasNormalSpeed(a) && PlannedSound::hasNormalSpeed(b) &&
+      (playsAt(Speeds::normal, a) || playsAt(Speeds::normal, b)) &&
       std::ranges::all_of(others, [&](const SampleFormat& other) {
         return std::ranges::all_of(formats, [&](const SampleFormat& each) { return canFollow(other, each); });
       });
@@ -152,6 +157,17 @@ bool isHiddenList(Track list, Track seen) {
          });
 }
 
+bool changesFormat(const SourceTrack& source) {
+  std::vector<SampleFormat> formats;
+  for (const Track part : source.parts) {
+    if (const Media media = (*part)->media)
+      std::ranges::copy(sampleFormatsOf(media), std::back_inserter(formats));
+  }
+  return std::ranges::any_of(formats, [&](const SampleFormat& each) {
+    return tellsOfChanges(each.sound.format) && each != formats[0];
+  });
+}
+
 bool holdsEncrypted(const SourceTrack& source) {
   return std::ranges::any_of(source.parts, [](Track part) {
     const Media media = (*part)->media;
@@ -164,11 +180,13 @@ bool holdsEncrypted(const SourceTrack& source) {
 
 OSErr SourceTracks::find(Movie movie, bool onlyEnabled) {
   return withoutExceptions([&] {
+    nextTrackID_ = (*movie)->nextTrackID;
     group(movie, onlyEnabled);
+    separateSpeeds();
     OSErr error = std::ranges::any_of(all_, holdsEncrypted) ? noCodec : noErr;
     for (SourceTrack& source : all_) {
       source.gaps = findWhatGapsShow(source, all_);
-      if (error == noErr && source.parts.size() > 1) error = join(&source);
+      if (error == noErr && (source.parts.size() > 1 || source.speeds != Speeds::all)) error = join(&source);
     }
     return error;
   });
@@ -201,6 +219,22 @@ void SourceTracks::group(Movie movie, bool onlyEnabled) {
   }
 }
 
+// What plays at another speed needs an edit of its own. But where sound of several formats has several edits, other programs
+// take one format for another. So they get all that plays at normal speed in one edit, and the rest in a later track, which
+// they leave out.
+void SourceTracks::separateSpeeds() {
+  const auto plays = [](const SourceTrack& source, Speeds speeds) {
+    return std::ranges::any_of(source.parts, [&](Track part) { return playsAt(speeds, part); });
+  };
+  for (std::size_t i = 0, count = all_.size(); i < count; ++i) {
+    if (!plays(all_[i], Speeds::normal) || !plays(all_[i], Speeds::others) || !changesFormat(all_[i]) ||
+        hasAlternates(all_[i].parts[0]))
+      continue;
+    all_[i].speeds = Speeds::normal;
+    all_.push_back({all_[i].parts, nullptr, GapShows::nothing, Speeds::others});
+  }
+}
+
 OSErr SourceTracks::join(SourceTrack* source) {
   const std::vector<Track>& parts = source->parts;
   if (!joined_ && !joined_.make()) return memFullErr;
@@ -211,9 +245,14 @@ OSErr SourceTracks::join(SourceTrack* source) {
   const DeferredEditNotice notice(track);
   (*track)->versionFlags = (*parts[0])->versionFlags;
   (*track)->creationTime = (*parts[0])->creationTime;
-  (*track)->trackID = (*parts[0])->trackID;
+  if (source->speeds == Speeds::others) {  // it plays beside the first one, not in its place
+    (*track)->trackID = nextTrackID_;
+    nextTrackID_ = std::min(nextTrackID_, INT32_MAX - 1) + 1;
+  } else {
+    (*track)->trackID = (*parts[0])->trackID;
+    joinGroupLike(parts[0], track, (*parts[0])->alternateGroup);
+  }
   (*track)->layer = (*parts[0])->layer;
-  joinGroupLike(parts[0], track, (*parts[0])->alternateGroup);
   NamesAndData all(track);
   std::ranges::for_each(parts, [&](Track part) { all.add(part); });
 
@@ -231,7 +270,7 @@ OSErr SourceTracks::join(SourceTrack* source) {
   std::vector<Stretch> stretches;
   std::vector<MediaCopy> copies;
   for (std::size_t i = 0; i < parts.size(); ++i) {
-    std::ranges::copy(stretchesOf(parts[i], i), std::back_inserter(stretches));
+    std::ranges::copy(stretchesOf(parts[i], i, source->speeds), std::back_inserter(stretches));
     copies.emplace_back((*parts[i])->media, (*track)->media, MediaCopy::byReference);
     copies.back().beQuiet();
   }

@@ -15,21 +15,28 @@ enum class GapShows {
   othersBehind,
 };
 
+enum class Speeds { all, normal, others };
+
 struct SourceTrack {
   std::vector<Track> parts;  // of the movie, from the first
   Track track;               // the only one, or one that plays what all of them do
   GapShows gaps = GapShows::nothing;
+  Speeds speeds = Speeds::all;  // at which the parts play what this track has
 };
 
 class SourceTracks {
  public:
   [[nodiscard]] OSErr find(Movie movie, bool onlyEnabled);
   const std::vector<SourceTrack>& all() const { return all_; }
+  // Behind those of the movie and of tracks that it does not have.
+  std::int32_t nextTrackID() const { return nextTrackID_; }
 
  private:
   void group(Movie movie, bool onlyEnabled);
+  void separateSpeeds();
   [[nodiscard]] OSErr join(SourceTrack* source);
 
   std::vector<SourceTrack> all_;
+  std::int32_t nextTrackID_ = 0;
   OwnMovie joined_;  // has the tracks that are made for several. They refer to the data of these
 };

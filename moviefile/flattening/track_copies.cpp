@@ -171,7 +171,7 @@ void planAs(TrackCopy& one, More... more) {
 OSErr plan(TrackCopy& one) {
   if (!isMedia((*one.target)->media)) return noErr;
   planAs<PlannedPictures>(one, one.gaps);
-  planAs<PlannedSound>(one);
+  planAs<PlannedSound>(one, one.speeds);
   planAs<PlannedStretches>(one);
   planAs<PlannedTexts>(one);
   planAs<PlannedTimeCode>(one);

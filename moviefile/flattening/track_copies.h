@@ -14,6 +14,7 @@ struct TrackCopy {
   Track source, target;
   MediaCopy copy;
   GapShows gaps = GapShows::nothing;
+  Speeds speeds = Speeds::all;
   std::unique_ptr<PlannedTrack> plan = nullptr;  // without one all is copied in one piece, as it is
   TimeValue end = INT32_MAX;                     // of what is copied of this track
   TimeValue start = 0;                           // where the track's media begins

@@ -496,6 +496,53 @@ TEST(FilmsForOthers, PlayClipsOfSeveralSourcesOneAfterTheOther) {
   ExitMovies();
 }
 
+// Others play one track with sound, and none at other speeds.
+TEST(FilmsForOthers, PlayClipsOfSeveralRatesBesideSlowAndFastOnes) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  std::filesystem::create_symlink(DECODER, scratchFolder() / "halden/Components/decoder.so");
+  EnterMovies();
+  const std::string tone = "-f lavfi -i sine=", sound = ",volume=4 -t 2 -c:a aac -ar ";
+  ASSERT_TRUE(ffmpeg(tone + "600" + sound + "48000 -ac 2 camera.mp4") &&
+              ffmpeg(tone + "1000" + sound + "44100 telephone.mp4"));
+  const Movie clips = NewMovie(newMovieActive);
+  for (const char* const name : {"camera.mp4", "telephone.mp4", "camera.mp4"}) {
+    const MovieIn clip(name);
+    ASSERT_EQ(
+        InsertMovieSegment(clip.movie, clips, 0, 2 * GetMovieTimeScale(clip.movie), GetMovieDuration(clips)),
+        noErr);
+  }
+  ASSERT_EQ(save(clips, inOnePiece, "joined.mov"), noErr);
+  const MovieIn joined("joined.mov");
+  struct Moment {
+    double time;
+    int here, elsewhere;
+  };
+  const std::pair<const char*, std::vector<Moment>> films[] = {
+      {"speed 0.5 1 2", {{0.4, 6, 6}, {0.6, 3, 0}, {2.4, 3, 0}, {2.6, 6, 6}, {3.1, 10, 10}, {6, 6, 6}}},
+      {"speed 0 2 4", {{0.1, 3, 0}, {3.9, 3, 0}, {4.1, 10, 10}, {5.9, 10, 10}, {7, 6, 6}}},
+      {"speed 1.5 1 0.5",
+       {{1.4, 6, 6}, {1.6, 12, 0}, {1.9, 20, 0}, {2.1, 10, 10}, {3.4, 10, 10}, {3.6, 6, 6}}}};
+  for (const auto& [steps, moments] : films) {
+    for (const Movie source : {clips, joined.movie}) {
+      SCOPED_TRACE(std::string(steps) + (source == clips ? "" : ", of a film that was saved before"));
+      const Movie film = NewMovie(newMovieActive);
+      ASSERT_EQ(InsertMovieSegment(source, film, 0, GetMovieDuration(source), 0), noErr);
+      edit(film, steps);
+      ASSERT_EQ(save(film, inOnePiece, "saved.mov"), noErr);
+      DisposeMovie(film);
+      const MovieIn saved("saved.mov");
+      Here here(saved.movie);
+      Elsewhere elsewhere("saved.mov", false);
+      for (const Moment& each : moments) {
+        EXPECT_NEAR(here.sound(each.time), each.here, 1) << each.time;
+        EXPECT_NEAR(elsewhere.sound(each.time), each.elsewhere, 1) << each.time;
+      }
+    }
+  }
+  DisposeMovie(clips);
+  ExitMovies();
+}
+
 // H.265's decoders forgive no wrong settings, what they need before a cut must not be seen, and they put pictures into their
 // order by numbers, which go on in many clips.
 TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
