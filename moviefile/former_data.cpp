@@ -223,6 +223,9 @@ bool FormerDataOfAll::followClip(Media media, std::int16_t dataRefIndex, const F
     std::vector<MovedStretch> stretches;
     std::set<const DataUser*> tracksOfClip;
     std::size_t steps = 0;
+    // Other programs write the timecode anew, behind all else, and may let it begin at another time.
+    const auto isTimecode = [](const DataUser& user) { return (*user.media)->mediaType == 'tmcd'; };
+    std::erase_if(sought, isTimecode);
     for (const MovedBy by : {MovedBy::sizes, MovedBy::marks, MovedBy::anything}) {
       std::erase_if(sought, [&](const DataUser& user) {
         MovedClip clip{alias, tracks, by, stretches, nullptr, steps};
@@ -237,20 +240,29 @@ bool FormerDataOfAll::followClip(Media media, std::int16_t dataRefIndex, const F
         return true;
       });
     }
-    // Another program may have begun the timecode anew.
-    std::erase_if(sought, [](const DataUser& user) { return (*user.media)->mediaType == 'tmcd'; });
     // Sound without its pictures can be another film's, unless those were taken out.
-    if (!sought.empty() && tracksOfClip.size() < tracks.size()) return;
-    const std::vector<MovedStretch> whole = withAllAround(stretches);
-    if (whole.size() == 1 && whole.front().distance == 0) return;  // nobody has moved it
-    for (const DataUser& each : there) {
-      clips[{each.media, each.dataRefIndex}] =
-          std::ranges::any_of(std::array{whole, stretches}, [&](const std::vector<MovedStretch>& known) {
+    if (!sought.empty() &&
+        std::ssize(tracksOfClip) < std::ssize(tracks) - std::ranges::count_if(tracks, isTimecode))
+      return;
+    const auto move = [&](const DataUser& user, const std::vector<MovedStretch>& moved) {
+      clips[{user.media, user.dataRefIndex}] = std::ranges::any_of(
+          std::array{withAllAround(moved), moved}, [&](const std::vector<MovedStretch>& known) {
             const MovedClip clip{alias, tracks, MovedBy::anything, known, nullptr, steps};
-            return MediaSetPrivateInfo((*each.media)->handler, mediaDataHasMoved, each.dataRefIndex, &clip) ==
+            return MediaSetPrivateInfo((*user.media)->handler, mediaDataHasMoved, user.dataRefIndex, &clip) ==
                    noErr;
           });
-      media_.erase(each.media);
+      media_.erase(user.media);
+    };
+    const auto isMoved = [](const MovedStretch& each) { return each.distance != 0; };
+    if (std::ranges::any_of(stretches, isMoved)) {
+      for (const DataUser& each : there) move(each, stretches);
+    }
+    for (const DataUser& each : users) {
+      MovedClip clip{alias, tracks, MovedBy::anything, stretches, nullptr, steps};
+      if (isTimecode(each) &&
+          MediaGetPrivateInfo((*each.media)->handler, mediaDataHasMoved, each.dataRefIndex, &clip) == noErr &&
+          clip.track && std::ranges::any_of(clip.stretches, isMoved))
+        move(each, clip.stretches);
     }
   });
   for (const DataUser& each : users) clips.try_emplace({each.media, each.dataRefIndex}, false);

@@ -106,6 +106,8 @@ class Search {
   }
 
  private:
+  static constexpr std::size_t mostSteps = 100'000'000;
+
   // Lays the clip's rows, from one on, over the track's samples behind so many bytes, and answers which is the first that does
   // not fit. Adds where they lie.
   std::size_t lay(std::size_t first, std::size_t last, std::int64_t before, Stretches* stretches) const {
@@ -115,6 +117,7 @@ class Search {
     for (std::size_t i = first; i < last; ++i) {
       const SampleRow& row = clip_.all()[i];
       for (std::int64_t done = 0; done < row.size;) {
+        ++known_.steps;
         if (in == there->size) {
           if (++there == track_.all().end()) return i;
           in = 0;
@@ -168,7 +171,6 @@ class Search {
 
   // Packed samples have sizes of their own. Between the parts that a film has of its clip others may lie.
   Stretches findBySizes() const {
-    constexpr std::size_t mostSteps = 100'000'000;
     const std::vector<TrackRow>& clip = clip_.all();
     Stretches stretches;
     std::size_t& steps = known_.steps;
@@ -184,7 +186,6 @@ class Search {
         for (std::int64_t i = 0; i < count && steps < mostSteps; ++i) {
           const std::int64_t inRow = row->size * i / count, start = row->before + inRow;
           const std::size_t endHere = start < least ? first : lay(first, clip.size(), start, nullptr);
-          steps += endHere - first;
           if (endHere < end || endHere == first) continue;
           const std::int64_t besideHere =
               isBesideKnown() ? std::abs(row->start + inRow - placeBeside(clip[first])) : 0;
@@ -213,9 +214,12 @@ class Search {
   // Nothing when there are too many, since the mark begins with silence or one colour.
   std::optional<std::vector<std::int64_t>> placesNear(const ClipMark& mark) const {
     constexpr std::int64_t farthest = 8 << 20;  // the index of a film of several hours has less
-    std::vector<std::int64_t> places =
-        placesOf(mark, file_, std::max(track_.start(), limitedDifference(mark.start, farthest)),
-                 std::min(track_.end(), limitedSum(mark.start, farthest)));
+    constexpr std::size_t bytesInStep = 8;      // of those that are read
+    const std::int64_t start = std::max(track_.start(), limitedDifference(mark.start, farthest)),
+                       end = std::min(track_.end(), limitedSum(mark.start, farthest));
+    if (start >= end || known_.steps >= mostSteps) return std::nullopt;
+    known_.steps += static_cast<std::size_t>(end - start) / bytesInStep;
+    std::vector<std::int64_t> places = placesOf(mark, file_, start, end);
     return places.size() < mostPlacesOfMark ? std::optional(std::move(places)) : std::nullopt;
   }
 

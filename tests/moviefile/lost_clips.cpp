@@ -462,6 +462,24 @@ TEST_F(LostClips, AreReadWhereAnotherProgramHasMixedTheirSoundAndPicturesAnew) {
   }
 }
 
+// As cameras record them, of which one microphone is off.
+TEST_F(LostClips, AreReadWithTheirTimecodeAndASilentTrack) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const std::string clip = "disk/card/clip.mov";
+  ASSERT_TRUE(
+      ffmpeg("-f lavfi -i testsrc=size=64x48:rate=25 -f lavfi -i anoisesrc=r=8000:seed=1" +
+             std::string(" -f lavfi -i anullsrc=r=8000:cl=mono -map 0 -map 1 -map 2 -t 6 -c:v mjpeg") +
+             " -c:a pcm_s16le -timecode 10:00:00:00 " + (folder_ / clip).string()));
+  Movie film = open(clip), project = NewMovie(0);
+  const TimeValue second = GetMovieTimeScale(film);
+  EXPECT_EQ(InsertMovieSegment(film, project, second, second, 0), noErr);
+  DisposeMovie(film);
+  saveNew(project);
+  const std::string before = plays();
+  putTitle(clip, 60);
+  EXPECT_TRUE(plays() == before);
+}
+
 // Nobody looks between the titles. Silence is known only by the pictures beside it.
 TEST_F(LostClips, AreReadInPartsThatCameBeforeAndAfterTheirTitle) {
   if (!hasFFmpeg()) GTEST_SKIP();
