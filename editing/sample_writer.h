@@ -29,7 +29,6 @@ class SampleWriter {
 
   // Lets each frame have the parameter sets of its encoder, where the source has several.
   void tellEncoders();
-  bool tellsEncoders() const { return hasSeveralEncoders_; }
   // What comes in front of a frame of the source then; empty where it has that already.
   std::string setsForFrames(ImageDescriptionHandle description) const;
 

@@ -219,7 +219,8 @@ OSErr PlannedPictures::planScene(const Scene& scene) {
   const bool beginsEdit = !hasCut || followsGap || hidesLast_ || firstSeen != order.begin();
   // In a gap others read the first two samples of the media again: so there are two here that they leave out.
   if (followsGap) keysAtEnd_ -= 2;
-  if (beginsEdit) planReadingOn(first);
+  if (beginsEdit) error = planReadingOn(first);
+  if (error != noErr) return error;
   std::vector<TimeValue64> there(shown.size());
   for (auto each = order.begin(); each != firstSeen; ++each) there[*each] = hide();
   if (beginsEdit) beginEdit(scene.startInMovie());
@@ -249,23 +250,30 @@ OSErr PlannedPictures::planScene(const Scene& scene) {
 }
 
 // Others read an edit to the second key frame that lasts until its end or comes later, and go on with the key frame of the next
-// edit. They find the settings of each clip by counting what they read. H.265 does not forgive wrong ones: so nothing may be
-// read twice or left out, and the key frames that are missing for that are put between the edits.
-void PlannedPictures::planReadingOn(std::int32_t key) {
-  if (edits_.empty() || !tellsEncodersOfH265()) return;
+// edit. They find the settings of each clip by counting what they read, and H.265 does not forgive wrong ones: so nothing may be
+// read twice or left out, and the key frames that are missing for that are put between the edits. They are black, since many
+// decoders of H.265 only then forget the pictures before them, and leave out one that has the same number as one of those.
+OSErr PlannedPictures::planReadingOn(std::int32_t key) {
+  if (edits_.empty() || !isH265()) return noErr;
   for (; keysAtEnd_ < 2; ++keysAtEnd_) {
-    runs_.push_back({times_.size(), key, nullptr, OwnedHandle(), false, true});
+    OSErr error = noErr;
+    Run black{times_.size(), key, nullptr, OwnedHandle(QRMemNewHandle(0, &error)), false, true};
+    if (error != noErr) return error;
+    std::int32_t index = 0;
+    if (const std::optional<std::string> frame = read(key, black.description, &index))
+      black.made = blackLike(reinterpret_cast<ImageDescriptionHandle>(Handle{black.description}), index,
+                             static_cast<Size>(frame->size()));
+    runs_.push_back(std::move(black));
     const TimeValue64 time = hide();
     times_.push_back({time, time});
   }
+  return noErr;
 }
 
-bool PlannedPictures::tellsEncodersOfH265() const {
+bool PlannedPictures::isH265() const {
   const OwnedHandle owned(QRMemNewHandle(0));
   const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{owned});
   return owned && GetMediaSampleDescription_priv(source(), 1, description) == noErr &&
-         (writer().tellsEncoders() ||
-          framesHaveSets(reinterpret_cast<ImageDescriptionHandle>(description))) &&
          ((*description)->format == 'hvc1' || (*description)->format == 'hev1');
 }
 
@@ -333,7 +341,8 @@ OSErr PlannedPictures::planBlackBefore(const Scene& scene, std::int32_t first, b
   *buildsOnIt &= black.made != nullptr;
   if (!black.made) return noErr;
   if (fillsGap && hidesLast_) {
-    planReadingOn(first);
+    error = planReadingOn(first);
+    if (error != noErr) return error;
     beginEdit(edits_.back().end);
   }
   black.begin = times_.size();

@@ -43,8 +43,8 @@ class PlannedPictures : public PlannedTrack {
                                std::vector<bool>* areKeys) const;
   void showPictures(const Scene& scene, const std::vector<TimeValue64>& shown,
                     std::span<const std::size_t> order, std::vector<TimeValue64>* there);
-  void planReadingOn(std::int32_t key);
-  bool tellsEncodersOfH265() const;
+  [[nodiscard]] OSErr planReadingOn(std::int32_t key);
+  bool isH265() const;
   TimeValue64 hide();
   void keepMargin();
   void beginEdit(TimeValue64 start);

@@ -173,13 +173,15 @@ class Elsewhere : public Played {
       outputs += shown + "-f rawvideo pictures" + number + shown +
                  "-enc_time_base 1:90000 -f framecrc times" + number;
     }
-    outputs += " -map 0:a:" + std::to_string(english) +
-               (hasPauses ? " -af aresample=async=1:first_pts=0" : "") + " -ac 1 -ar 48000 -f s16le sound";
+    if (sounds > 0) {
+      outputs += " -map 0:a:" + std::to_string(english) +
+                 (hasPauses ? " -af aresample=async=1:first_pts=0" : "") + " -ac 1 -ar 48000 -f s16le sound";
+    }
     if (hasTitles) outputs += " -map 0:s -f srt titles";
     EXPECT_TRUE(ffmpeg("-copyts -i " + file + outputs));
-    if (pictures > 0) readPictures("0", side, &pictures_);
-    if (pictures > 1) readPictures("1", side / 2, &small_);
-    const std::string sound = read("sound");
+    if (pictures > 0) readPictures("0", &pictures_);
+    if (pictures > 1) readPictures("1", &small_);
+    const std::string sound = sounds > 0 ? read("sound") : "";
     for (std::size_t i = 0; i + 1 < sound.size(); i += 2) {
       const auto level = static_cast<std::int16_t>(static_cast<std::uint8_t>(sound[i]) | sound[i + 1] << 8);
       sound_.push_back(static_cast<float>(level) / 32768);
@@ -204,21 +206,21 @@ class Elsewhere : public Played {
     std::string text;
   };
 
-  static void readPictures(const std::string& number, std::size_t width, Pictures* pictures) {
+  static void readPictures(const std::string& number, Pictures* pictures) {
     const std::string pixels = read(("pictures" + number).c_str());
     std::istringstream times(read(("times" + number).c_str()));
     double unit = 0, units = 1;
-    std::size_t place = 0;
     for (std::string line; std::getline(times, line);) {
       long long decoded = 0, shown = 0;
       std::sscanf(line.c_str(), "#tb 0: %lf/%lf", &unit, &units);
-      if (std::sscanf(line.c_str(), "0, %lld, %lld", &decoded, &shown) != 2 || place >= pixels.size())
-        continue;
-      pictures->emplace_back(static_cast<double>(shown) * unit / units,
-                             static_cast<std::uint8_t>(pixels[place]));
-      place += width * width * 3;
+      if (std::sscanf(line.c_str(), "0, %lld, %lld", &decoded, &shown) == 2)
+        pictures->emplace_back(static_cast<double>(shown) * unit / units, 0);
     }
-    EXPECT_EQ(place, pixels.size());
+    ASSERT_FALSE(pictures->empty());
+    const std::size_t size = pixels.size() / pictures->size();
+    ASSERT_EQ(size * pictures->size(), pixels.size());
+    for (std::size_t i = 0; i < pictures->size(); ++i)
+      (*pictures)[i].second = static_cast<std::uint8_t>(pixels[i * size]);
   }
   void readTitles() {
     std::istringstream titles(read("titles"));
@@ -646,19 +648,15 @@ TEST(FilmsForOthers, ShowEachPictureOfCutClips) {
     EXPECT_EQ(ffprobe("saved.mov", "stream=codec_type"), std::vector<std::string>{"video"});
     // An encoder's notes are longer than all that its decoders need, and than most of these frames.
     EXPECT_LT(read("saved.mov").size(), 40'000U);
-    // At an even rate, so that one at a wrong time is missing or comes twice.
-    ASSERT_TRUE(ffmpeg("-i saved.mov -r 25 -fps_mode cfr -vf scale=64:64 -pix_fmt gray -f rawvideo shown"));
-    const std::string shown = read("shown");
-    ASSERT_EQ(shown.size(), expected.size() * 64 * 64);
+    Elsewhere elsewhere("saved.mov");
     const MovieIn saved("saved.mov");
     Here here(saved.movie);
     for (std::size_t i = 0; i < expected.size(); ++i) {
-      // Of a long picture it replaces the last repetition by the next one.
-      const bool isReplaced = expected[i] == 0 && i + 1 < expected.size() && expected[i + 1] > 0;
-      if (!isReplaced) {
-        EXPECT_NEAR(static_cast<std::uint8_t>(shown[i * 64 * 64]), expected[i], 2) << i;
+      for (const double within : {0.1, 0.9}) {
+        const double moment = (static_cast<double>(i) + within) / perSecond;
+        EXPECT_NEAR(elsewhere.picture(moment), expected[i], 2) << i;
+        EXPECT_NEAR(here.picture(moment), expected[i], 2) << i;
       }
-      EXPECT_NEAR(here.picture((static_cast<double>(i) + 0.5) / perSecond), expected[i], 2) << i;
     }
   }
   ExitMovies();
