@@ -86,7 +86,8 @@ OSErr findOrAddDataRef(ComponentInstance from, std::int16_t index, ComponentInst
   }
   if (const OSErr failed = addDataRef(to, dataRef, type, there)) return failed;
   error = dataSourceOf(to, *there) == source ? OSErr{noErr} : readFromSource(to, *there, source);
-  // A new track already has the name, which leads nowhere when the file was deleted.
+  // A new track already has the name, which leads nowhere when the file was deleted. Of a clip that is there the marks of the
+  // copied part tell more.
   if (error == noErr && hasChangedClip(from, index)) shareMarks(from, index, to, *there);
   return error;
 }
@@ -97,11 +98,7 @@ OSErr shareDataRef(ComponentInstance from, std::int16_t index, ComponentInstance
   std::int16_t before = 0;
   MediaGetDataRefBlobCount(to, &before);
   const OSErr error = findOrAddDataRef(from, index, to, there);
-  if (error == noErr && *there > before) {
-    copyNaming(from, index, to, *there);
-    // Of a clip that is there the marks of the copied part tell more.
-    if (hasChangedClip(from, index)) shareMarks(from, index, to, *there);
-  }
+  if (error == noErr && *there > before) copyNaming(from, index, to, *there);
   return error;
 }
 

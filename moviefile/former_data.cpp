@@ -1,10 +1,8 @@
 #include "moviefile/former_data.h"
 
 #include <algorithm>
-#include <array>
 #include <iterator>
 #include <limits>
-#include <set>
 #include <span>
 #include <utility>
 
@@ -25,6 +23,7 @@
 #include "movie/valid.h"
 #include "moviefile/files/each_data_ref.h"
 #include "moviefile/held_files.h"
+#include "moviefile/moved_clips.h"
 #include "moviefile/open/movie_search.h"
 #include "moviefile/opening.h"
 
@@ -208,66 +207,22 @@ Likeness compareWithFormer(const FormerData& former, const FSSpec& file) {
 
 bool FormerDataOfAll::followClip(Media media, std::int16_t dataRefIndex, const FSSpec& file) {
   const std::string name(reinterpret_cast<const char*>(file.name), file.name[0] + std::size_t{1});
-  auto& clips = followed_[std::to_string(file.volume) + ' ' + std::to_string(file.folder) + name];
+  auto& isFollowed = followed_[std::to_string(file.volume) + ' ' + std::to_string(file.folder) + name];
+  const auto known = isFollowed.find({media, dataRefIndex});
+  if (known != isFollowed.end()) return known->second;
   OwnedHandle alias;
-  const auto known = clips.find({media, dataRefIndex});
-  if (known != clips.end()) return known->second;
   if (NewAliasMinimal(&file, alias.out()) != noErr) return false;
   MoviesErrorScope steps;
   const std::vector<DataUser> users = usersOfName(media, dataRefIndex);
+  for (const DataUser& each : users) isFollowed.try_emplace({each.media, each.dataRefIndex}, false);
   openFilm(file, [&](const std::vector<DataUser>& tracks) {
-    constexpr std::size_t mostPairs = 100'000;  // no program makes so many tracks
-    if (users.size() * tracks.size() > mostPairs) return;
-    // Silence seems to lie in many places, but pictures beside it tell where.
-    std::vector<DataUser> there, sought = users;
-    std::vector<MovedStretch> stretches;
-    std::set<const DataUser*> tracksOfClip;
-    std::size_t steps = 0;
-    // Other programs write the timecode anew, behind all else, and may let it begin at another time.
-    const auto isTimecode = [](const DataUser& user) { return (*user.media)->mediaType == 'tmcd'; };
-    std::erase_if(sought, isTimecode);
-    for (const MovedBy by : {MovedBy::sizes, MovedBy::marks, MovedBy::anything}) {
-      std::erase_if(sought, [&](const DataUser& user) {
-        MovedClip clip{alias, tracks, by, stretches, nullptr, steps};
-        const ComponentResult error =
-            MediaGetPrivateInfo((*user.media)->handler, mediaDataHasMoved, user.dataRefIndex, &clip);
-        if (error != noErr) return true;  // it has nothing there
-        steps = clip.steps;
-        if (!clip.track) return false;
-        stretches = std::move(clip.stretches);
-        tracksOfClip.insert(clip.track);
-        there.push_back(user);
-        return true;
-      });
-    }
-    // Sound without its pictures can be another film's, unless those were taken out.
-    if (!sought.empty() &&
-        std::ssize(tracksOfClip) < std::ssize(tracks) - std::ranges::count_if(tracks, isTimecode))
-      return;
-    const auto move = [&](const DataUser& user, const std::vector<MovedStretch>& moved) {
-      clips[{user.media, user.dataRefIndex}] = std::ranges::any_of(
-          std::array{withAllAround(moved), moved}, [&](const std::vector<MovedStretch>& known) {
-            const MovedClip clip{alias, tracks, MovedBy::anything, known, nullptr, steps};
-            return MediaSetPrivateInfo((*user.media)->handler, mediaDataHasMoved, user.dataRefIndex, &clip) ==
-                   noErr;
-          });
-      media_.erase(user.media);
-    };
-    const auto isMoved = [](const MovedStretch& each) { return each.distance != 0; };
-    if (std::ranges::any_of(stretches, isMoved)) {
-      for (const DataUser& each : there) move(each, stretches);
-    }
-    for (const DataUser& each : users) {
-      MovedClip clip{alias, tracks, MovedBy::anything, stretches, nullptr, steps};
-      if (isTimecode(each) &&
-          MediaGetPrivateInfo((*each.media)->handler, mediaDataHasMoved, each.dataRefIndex, &clip) == noErr &&
-          clip.track && std::ranges::any_of(clip.stretches, isMoved))
-        move(each, clip.stretches);
+    for (const DataUser& each : followIntoFilm(alias, tracks, users)) {
+      isFollowed[{each.media, each.dataRefIndex}] = true;
+      media_.erase(each.media);
     }
   });
-  for (const DataUser& each : users) clips.try_emplace({each.media, each.dataRefIndex}, false);
   steps.forget();
-  return clips[{media, dataRefIndex}];
+  return isFollowed[{media, dataRefIndex}];
 }
 
 bool followClip(Media media, std::int16_t dataRefIndex, const FSSpec& file) {

@@ -316,7 +316,7 @@ class Search {
         if (!before) continue;
         const std::vector<std::size_t> cuts = cutsUpTo(row);
         if (cuts.size() != (isAny ? 1 : 0) && !isRough) return {};
-        if (!cuts.empty() && (isAny || marked > 0)) {
+        if (!cuts.empty() && isAny) {
           if (!layUpTo(cuts.front())) return {};
           first = cuts.front();
         }
