@@ -200,7 +200,10 @@ OSErr MediaData::getMovedMarks(std::int16_t index, const MovedClip& clip, ClipMa
   return likeness == Likeness::same ? OSErr{noErr} : OSErr{unresolvedDataRef};
 }
 void MediaData::setMovedMarks(std::int16_t index, ClipMarks marks) {
-  if (Place* const found = place(index)) found->marks = std::move(marks);
+  if (Place* const found = place(index)) {
+    found->marks = std::move(marks);
+    found->lostIn.reset();  // it is found, and may be lost anew
+  }
   playedParts_.clear();  // which lay there too
 }
 LostClip MediaData::findLost(std::int16_t behind) {

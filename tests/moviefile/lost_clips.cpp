@@ -510,6 +510,26 @@ TEST_F(LostClips, AreReadInPartsThatCameBeforeAndAfterTheirTitle) {
   }
 }
 
+// Nobody looks at either film between the titles.
+TEST_F(LostClips, AreCopiedFromAnOpenProjectAfterEachOfTheirTitles) {
+  const std::string clip = "disk/card/clip.mov", titled = "disk/card/titled.mov", film = letters(1, 9000),
+                    credits = letters(2, 5000);
+  makeFilm(clip, {film.c_str(), credits.c_str()});
+  makeProject({clip});
+  Movie project = open("home/project/film.mov"), other = NewMovie(newMovieActive);
+  std::string expected = "0";
+  for (const std::size_t title : {5000, 100, 3000}) {
+    copy(clip, titled);
+    putIndexInFront(titled, title);
+    copy(titled, clip);
+    EXPECT_EQ(InsertMovieSegment(project, other, 0, GetMovieDuration(project), GetMovieDuration(other)),
+              noErr);
+    expected += ' ' + film + ' ' + credits;
+  }
+  EXPECT_TRUE(toldBy(other) == expected);
+  for (Movie each : {project, other}) DisposeMovie(each);
+}
+
 // Programs that write titles often make a new file, which takes the place of the one that the open project reads.
 TEST_F(LostClips, AreNotCopiedWhenTheyGetATitleInANewFile) {
   const std::string clip = "disk/card/clip.mov", film = letters(1, 9000), credits = letters(2, 5000);
