@@ -119,6 +119,25 @@ std::vector<EditPiece> MediaCopy::piecesBetween(Track track, TimeValue start, Ti
   return all;
 }
 
+std::set<std::int16_t> MediaCopy::dataRefsBetween(Track track, TimeValue start, TimeValue end) const {
+  std::set<std::int16_t> found;
+  const OwnedHandle owned(QRMemNewHandle(0));
+  const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{owned});
+  for (const EditPiece& piece : cutOut(track, start, end)) {
+    const auto [shownFrom, shownUntil] = shownStretch(from_, piece);
+    Needed needed{};
+    if (!owned || piece.mediaTime < 0 || findNeeded(shownFrom, shownUntil, &needed) != noErr) continue;
+    for (std::int32_t next = needed.first; next <= needed.last;) {
+      TimeValue64 time = 0;
+      Owned<KMSampleTable> table;
+      if (getSamples(next, needed.last - next + 1, owned, &time, table.out()) != noErr) break;
+      found.insert(std::max<std::int16_t>((*description)->dataRefIndex, 1));
+      next += static_cast<std::int32_t>(KMSampleTableGetNumberOfSamples(table));
+    }
+  }
+  return found;
+}
+
 OSErr MediaCopy::add(const EditPiece& piece, TimeValue64* mediaTime) {
   *mediaTime = -1;
   const ComponentInstance from = isMedia(from_) ? (*from_)->handler : nullptr,

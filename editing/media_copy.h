@@ -1,6 +1,7 @@
 // Samples of one media for another, so that a track can play what another one plays.
 #pragma once
 
+#include <set>
 #include <vector>
 
 #include "editing/edit_list.h"
@@ -21,6 +22,9 @@ class MediaCopy : public SampleWriter {
   // it was cut out goes on there as if it had never been away: the destination has its samples already. A piece can
   // hold what several edits played there, and is parted where they met.
   std::vector<EditPiece> piecesBetween(Track track, TimeValue start, TimeValue end);
+
+  // The source's data references of all samples that the destination needs for that.
+  std::set<std::int16_t> dataRefsBetween(Track track, TimeValue start, TimeValue end) const;
 
   // Sees that the destination has what a piece of the source shows, and answers from when on the destination
   // shows it.

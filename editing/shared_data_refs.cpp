@@ -1,7 +1,5 @@
 #include "editing/shared_data_refs.h"
 
-#include <set>
-
 #include "host/counting.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
@@ -102,18 +100,18 @@ OSErr shareDataRef(ComponentInstance from, std::int16_t index, ComponentInstance
   return error;
 }
 
-void followSharedClips(Media from, Media to) {
+void followSharedClips(Media from, const std::set<std::int16_t>& dataRefs, Media to) {
   std::set<std::int32_t> sources;
+  for (const std::int16_t i : dataRefs) sources.insert(dataSourceOf((*from)->handler, i));
+  sources.erase(0);  // nobody else writes there
   for (const Media media : {from, to}) {
     const ComponentInstance handler = (*media)->handler;
-    bool isAny = false;
+    bool hasAnyChanged = false;
     std::int16_t count = 0;
     MediaGetDataRefBlobCount(handler, &count);
     for (const std::int16_t i : upTo(count)) {
-      const std::int32_t source = dataSourceOf(handler, i);
-      if (media == from) sources.insert(source);
-      if (source != 0 && sources.contains(source)) isAny |= hasChangedClip(handler, i);
+      if (sources.contains(dataSourceOf(handler, i))) hasAnyChanged |= hasChangedClip(handler, i);
     }
-    if (isAny) followClips(media);
+    if (hasAnyChanged) followClips(media);
   }
 }

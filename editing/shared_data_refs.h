@@ -1,6 +1,8 @@
 // Data references that one media takes over from another.
 #pragma once
 
+#include <set>
+
 #include "host/components.h"
 #include "kinemo/types.h"
 
@@ -10,6 +12,6 @@
 [[nodiscard]] OSErr shareDataRef(ComponentInstance from, std::int16_t index, ComponentInstance to,
                                  std::int16_t* there);
 
-// Before samples are copied: where another program has given a clip of the source a title since, both media read it where it
+// Before samples of these clips are copied: where another program has given one a title since, both media read it where it
 // lies now. Else the destination would have parts from before and after that in one file, which nobody finds again.
-void followSharedClips(Media from, Media to);
+void followSharedClips(Media from, const std::set<std::int16_t>& dataRefs, Media to);

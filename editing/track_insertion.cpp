@@ -186,11 +186,9 @@ static void prepareScale(Media from, Media to) {
 static OSErr copyToOtherTrack(Track from, Track to, TimeValue start, TimeValue end, TimeValue time) {
   const Media source = (*from)->media, destination = (*to)->media;
   const bool copies = source && destination && (*source)->handler && (*destination)->handler;
-  if (copies) {
-    followSharedClips(source, destination);
-    prepareScale(source, destination);
-  }
+  if (copies) prepareScale(source, destination);
   MediaCopy copy(source, destination, copies ? modeFor(source, destination) : MediaCopy::byReference);
+  if (copies) followSharedClips(source, copy.dataRefsBetween(from, start, end), destination);
   return CopyTrackMedia_priv(from, to, start, end, time, &copy);
 }
 
