@@ -169,43 +169,52 @@ class Search {
     return lay(0, count, 0, &stretches) == count ? checked(std::move(stretches)) : Stretches();
   }
 
+  // Rows of the clip that fit side by side into the track.
+  struct Fit {
+    std::size_t end;          // the first row that does not
+    std::int64_t before = 0;  // how many bytes of the track come before them
+    std::int64_t beside = 0;  // how far they are from where the clip's other tracks say
+    bool isOnly = false;      // that fits so well
+  };
+  // The longest one from a row on, behind so many bytes of the track.
+  Fit findFit(std::size_t first, std::int64_t least) const {
+    const std::vector<TrackRow>& clip = clip_.all();
+    std::size_t& steps = known_.steps;
+    Fit best{first};
+    for (auto row = track_.rowBehind(least); row != track_.all().end() && steps < mostSteps; ++row) {
+      // A part can also begin among samples of one size.
+      const std::int64_t count = areAlike(clip[first], 0, *row, 0) ? row->count : 0;
+      steps += static_cast<std::size_t>(count) + 1;
+      for (std::int64_t i = 0; i < count && steps < mostSteps; ++i) {
+        const std::int64_t inRow = row->size * i / count, before = row->before + inRow;
+        const std::size_t end = before < least ? first : lay(first, clip.size(), before, nullptr);
+        if (end < best.end || end == first) continue;
+        const std::int64_t beside =
+            isBesideKnown() ? std::abs(row->start + inRow - placeBeside(clip[first])) : 0;
+        if (end == best.end && beside > best.beside) continue;
+        best = {end, before, beside, end > best.end || beside < best.beside};
+      }
+    }
+    return best;
+  }
   // Packed samples have sizes of their own. Between the parts that a film has of its clip others may lie.
   Stretches findBySizes() const {
     const std::vector<TrackRow>& clip = clip_.all();
     Stretches stretches;
-    std::size_t& steps = known_.steps;
     std::int64_t least = 0;
     for (std::size_t first = 0; first < clip.size();) {
-      std::size_t end = first;
-      std::int64_t before = 0, beside = 0;
-      bool isOnly = false;
-      for (auto row = track_.rowBehind(least); row != track_.all().end() && steps < mostSteps; ++row) {
-        // A part can also begin among samples of one size.
-        const std::int64_t count = areAlike(clip[first], 0, *row, 0) ? row->count : 0;
-        steps += static_cast<std::size_t>(count) + 1;
-        for (std::int64_t i = 0; i < count && steps < mostSteps; ++i) {
-          const std::int64_t inRow = row->size * i / count, start = row->before + inRow;
-          const std::size_t endHere = start < least ? first : lay(first, clip.size(), start, nullptr);
-          if (endHere < end || endHere == first) continue;
-          const std::int64_t besideHere =
-              isBesideKnown() ? std::abs(row->start + inRow - placeBeside(clip[first])) : 0;
-          if (endHere == end && besideHere > beside) continue;
-          isOnly = endHere > end || besideHere < beside;
-          end = endHere;
-          before = start;
-          beside = besideHere;
-        }
-      }
+      const Fit fit = findFit(first, least);
+      std::size_t end = fit.end;
       while (end < clip.size() && end > first && !canBeCut(end)) --end;
-      if (!isOnly || end == first || steps >= mostSteps) return {};  // most can have one size
+      if (!fit.isOnly || end == first || known_.steps >= mostSteps) return {};  // most can have one size
       // Those before a cut can also have the sizes of what lies before the next part.
       std::size_t cut = first;
       while (cut > 0 && (cut == first || !canBeCut(cut))) --cut;
       if (!isBesideKnown() && cut < first &&
-          lay(cut, first, before - clip[first].before + clip[cut].before, nullptr) == first)
+          lay(cut, first, fit.before - clip[first].before + clip[cut].before, nullptr) == first)
         return {};
-      lay(first, end, before, &stretches);
-      least = before + clip[end - 1].before + clip[end - 1].size - clip[first].before;
+      lay(first, end, fit.before, &stretches);
+      least = fit.before + clip[end - 1].before + clip[end - 1].size - clip[first].before;
       first = end;
     }
     return checked(std::move(stretches));
@@ -282,52 +291,54 @@ class Search {
         mark.all != 0 && before && clip_.bytesBefore(mark.start + mark.size - 1) == *before + mark.size - 1;
     return isOwn ? before : std::nullopt;
   }
+  // The rows behind one, up to another, before which others may lie.
+  std::vector<std::size_t> cutsBetween(std::size_t row, std::size_t last) const {
+    std::vector<std::size_t> cuts;
+    while (++row <= last) {
+      if (canBeCut(row)) cuts.push_back(row);
+    }
+    return cuts;
+  }
   // Nothing is missing between two marks when the track has as many bytes there as the clip. Else there must be one place where
   // that can be. Silence may lie a little beside its place, and what follows goes by its own marks.
   Stretches findParts() const {
     const std::vector<TrackRow>& clip = clip_.all();
+    const std::vector<ClipMark>& marks = sought_.marks.all();
     Stretches stretches;
-    std::size_t first = 0,
-                marked = 0;   // the first row that was not laid yet, and the last one whose place is known
+    std::size_t laid = 0;     // so many rows have their places
+    std::size_t marked = 0;   // the last row that a mark has told of
     std::int64_t others = 0;  // so many bytes of the track before that are not the clip's
-    const bool isUnknown =
-        std::ranges::none_of(sought_.marks.all(), [](const ClipMark& mark) { return mark.all != 0; });
-    // Of pictures each is another one, even where they begin alike.
-    bool isRough = isBesideKnown() && sought_.mediaType == 'soun', isAny = isUnknown && isRough;
-    if (isRough)
+    // The clip's other tracks tell about where it is. Of pictures each is another one, even where they begin alike.
+    bool isGuessed = isBesideKnown() && sought_.mediaType == 'soun';
+    if (isGuessed)
       others = std::min(track_.rowAt(placeBeside(clip.front())).before, track_.size() - clip_.size());
-    const auto cutsUpTo = [&](std::size_t row) {
-      std::vector<std::size_t> cuts;
-      for (std::size_t i = marked + 1; i <= row; ++i) {
-        if (canBeCut(i)) cuts.push_back(i);
-      }
-      return cuts;
-    };
+    bool isKnown =
+        isGuessed && std::ranges::none_of(marks, [](const ClipMark& mark) { return mark.all != 0; });
     const auto layUpTo = [&](std::size_t end) {
-      return lay(first, end, clip[first].before + others, &stretches) == end;
+      return lay(laid, end, clip[laid].before + others, &stretches) == end;
     };
-    for (const ClipMark& mark : sought_.marks.all()) {
+    for (const ClipMark& mark : marks) {
       const std::optional<std::int64_t> own = ownBefore(mark);
       if (!own) continue;
       const std::size_t row = static_cast<std::size_t>(clip_.rowBehind(*own) - clip.begin());
-      const Likeness here = isAny || isRough ? likenessBehind(mark, *own + others) : Likeness::other;
+      const Likeness here = isKnown || isGuessed ? likenessBehind(mark, *own + others) : Likeness::other;
       if (here == Likeness::other) {
-        const std::optional<std::int64_t> before = findOnly(mark, isAny ? *own + others : 0);
+        const std::optional<std::int64_t> before = findOnly(mark, isKnown ? *own + others : 0);
         if (!before) continue;
-        const std::vector<std::size_t> cuts = cutsUpTo(row);
-        if (cuts.size() != (isAny ? 1 : 0) && !isRough) return {};
-        if (!cuts.empty() && isAny) {
+        const std::vector<std::size_t> cuts = cutsBetween(marked, row);
+        if (cuts.size() != (isKnown ? 1 : 0) && !isGuessed) return {};
+        if (!cuts.empty() && isKnown) {
           if (!layUpTo(cuts.front())) return {};
-          first = cuts.front();
+          laid = cuts.front();
         }
         others = *before - *own;
+        isGuessed = false;
       }
-      isRough &= here != Likeness::other;
-      isAny = true;
+      isKnown = true;
       marked = row;
     }
     // The last mark is at the clip's end, but can reach into another track.
-    const bool isWhole = isAny && (isBesideKnown() || cutsUpTo(clip.size() - 1).empty());
+    const bool isWhole = isKnown && (isBesideKnown() || cutsBetween(marked, clip.size() - 1).empty());
     return isWhole && layUpTo(clip.size()) ? checked(std::move(stretches)) : Stretches();
   }
 

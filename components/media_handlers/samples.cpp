@@ -94,6 +94,23 @@ std::vector<SampleRow> Samples::rowsIn(std::int16_t dataRef, std::int64_t start,
   return rows;
 }
 
+// A run may lie in several parts now.
+static void addMoved(const KMSampleTableEntry& run, const std::vector<MovedStretch>& pieces,
+                     std::vector<KMSampleTableEntry>* moved) {
+  std::int64_t done = 0;
+  for (const MovedStretch& piece : pieces) {
+    const bool isLast = &piece == &pieces.back();
+    const std::int64_t next = isLast ? run.numberOfSamples : samplesIn(run, piece.end - run.dataOffset);
+    if (next <= done) continue;
+    KMSampleTableEntry part = run;
+    part.dataOffset = limitedSum(run.dataOffset + bytesOfFirst(run, done), piece.distance);
+    part.dataSize = bytesOfFirst(run, next) - bytesOfFirst(run, done);
+    part.numberOfSamples = static_cast<std::uint32_t>(next - done);
+    moved->push_back(part);
+    done = next;
+  }
+}
+
 OSErr Samples::moveData(std::int16_t dataRef, std::span<const MovedStretch> stretches) {
   if (!storedTables_.empty()) return badMovieAtom;  // which would tell the old places
   std::vector<KMSampleTableEntry> moved;            // from the first one that has to change
@@ -108,20 +125,8 @@ OSErr Samples::moveData(std::int16_t dataRef, std::span<const MovedStretch> stre
     if (first == 0) first = number;
     if (!pieces.empty()) end = number;
     if (pieces.empty()) pieces.push_back({start, start, 0});
-    // A run may lie in several parts now.
     const std::size_t before = moved.size();
-    std::int64_t done = 0;
-    for (const MovedStretch& piece : pieces) {
-      const bool isLast = &piece == &pieces.back();
-      const std::int64_t next = isLast ? run.numberOfSamples : samplesIn(run, piece.end - start);
-      if (next <= done) continue;
-      KMSampleTableEntry part = run;
-      part.dataOffset = limitedSum(start + bytesOfFirst(run, done), piece.distance);
-      part.dataSize = bytesOfFirst(run, next) - bytesOfFirst(run, done);
-      part.numberOfSamples = static_cast<std::uint32_t>(next - done);
-      moved.push_back(part);
-      done = next;
-    }
+    addMoved(run, pieces, &moved);
     isAnySplit |= moved.size() != before + 1;
   });
   if (first == 0) return noErr;
