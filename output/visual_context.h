@@ -21,8 +21,9 @@ void GetMovieGWorld_priv(Movie movie, CGrafPtr* port, GDHandle* device);
 // A movie whose window or offscreen world was closed plays on, and shows nothing. Whoever reads the movie's
 // port calls this before.
 void leaveClosedPort(Movie movie);
-// The same for whoever reads only what this track needs, and comes to the others later.
-void leaveClosedPort(Movie movie, Track track);
+// The same for whoever reads only what this track needs, and comes to the others later. False when a client who heard of it
+// has disposed of the movie or the track.
+bool leaveClosedPort(Movie movie, Track track);
 // Lets the movie draw into a small world of its own, which nobody sees.
 [[nodiscard]] OSErr usePlaceholder(Movie movie);
 [[nodiscard]] OSErr SetMovieVisualContext_priv(Movie movie, KMVisualContext context);

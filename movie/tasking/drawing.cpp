@@ -250,8 +250,7 @@ std::uint32_t Drawing::flagsFor(Track track) const {
 }
 
 void Drawing::draw(Track track, DrawingWorld* world) {
-  leaveClosedPort(movie_, track);  // the media before may have called the client
-  if (isOver() || isGone(track)) return;
+  if (!leaveClosedPort(movie_, track)) return;  // the media before may have called the client
   if (isVisual(track) && !prepare(track, world)) return;
   const std::uint32_t flags = flagsFor(track), did = pass_.taskIfDue(track, flags);
   if (did & mediaTaskWantsIdleActions) pass_.wantsIdleActions = true;

@@ -59,8 +59,9 @@ void MoviePass::readTime() {
 }
 
 std::uint32_t MoviePass::task(Track track, std::uint32_t taskFlags) const {
+  const Media media = (*track)->media;
   std::uint32_t did = 0;
-  MediaMoviesTask(GetTrackMediaComponent_priv(track), taskFlags, &did, movieTime, &time);
+  if (media) MediaMoviesTask((*media)->handler, taskFlags, &did, movieTime, &time);
   return did;
 }
 
@@ -93,20 +94,22 @@ class ClientOrigin {
   Point found_{};
 };
 
+bool isSeen(Movie movie) {
+  return GetMovieIndTrackType_priv(movie, 1, 'eyes', matchesMediaCharacteristic | onlyEnabledTracks);
+}
+
 void keepOrigin(const MoviePass& pass, ClientOrigin* client) {
   Movie movie = pass.movie;
   CGrafPtr port = (*movie)->port;
-  if (!port || pass.isLocked() ||
-      !GetMovieIndTrackType_priv(movie, 1, 'eyes', matchesMediaCharacteristic | onlyEnabledTracks)) {
-    return;
-  }
+  if (!port || pass.isLocked()) return;
   Rect bounds;
   GetPortBounds(port, &bounds);
   const Point found{bounds.top, bounds.left};
   MovieTasking& tasking = (*movie)->tasking;
   if (pass.flags & movieTaskCheckPortOrigin) {
     const Point saved{tasking.portOriginV, tasking.portOriginH};
-    if (tasking.portOriginSaved && found != saved) client->move(port, found, saved);
+    // The tracks are asked last, and seldom: a movie can have hundreds.
+    if (tasking.portOriginSaved && found != saved && isSeen(movie)) client->move(port, found, saved);
     return;
   }
   tasking.portOriginV = found.v;
@@ -211,8 +214,7 @@ void serve(MoviePass* pass, ClientOrigin* client) {
 // While people watch a film they touch nothing.
 void holdScreenSaver(Movie movie) {
   if ((*movie)->rate == 0 || IsMovieDone_priv(movie)) return;
-  if (GetMovieIndTrackType_priv(movie, 1, 'eyes', matchesMediaCharacteristic | onlyEnabledTracks))
-    HoldScreenSaver((*movie)->port);
+  if (isSeen(movie)) HoldScreenSaver((*movie)->port);
 }
 
 // Everything for which the port may be another one than before.

@@ -117,31 +117,37 @@ void changePort(Movie movie, CGrafPtr port, GDHandle device) {
   setPortBackground(movie, state->background.color);
 }
 
-void leaveClosedBuffer(Movie movie) {
+// Each turn of a movie asks for all of its tracks whether their worlds are still open. So these answer whether they have
+// left one: only then can a client have heard of it, and the movie or the track be gone.
+bool leaveClosedBuffer(Movie movie) {
   const GWorldPtr buffer = (*movie)->coverage.bufferGWorld;
-  if (buffer && IsPortClosed(buffer)) SetMovieBufferGWorld_priv(movie, nullptr, nullptr);
+  if (!buffer || !IsPortClosed(buffer)) return false;
+  SetMovieBufferGWorld_priv(movie, nullptr, nullptr);
+  return true;
 }
 
 // A world of the client's for a single track.
-void leaveClosedWorld(Track track) {
+bool leaveClosedWorld(Track track) {
   const GWorldPtr world = (*track)->coverage.trackGWorld;
+  if (!world || !IsPortClosed(world)) return false;
   const auto transfer = (*track)->coverage.transfer.get();
-  if (world && IsPortClosed(world))
-    SetTrackGWorld_priv(track, GetClosedPort(), nullptr, transfer.procedure, transfer.refCon);
+  SetTrackGWorld_priv(track, GetClosedPort(), nullptr, transfer.procedure, transfer.refCon);
+  return true;
 }
 
-void leaveClosedPortOfMovie(Movie movie) {
-  if (!(*movie)->port || !IsPortClosed((*movie)->port)) return;
+bool leaveClosedPortOfMovie(Movie movie) {
+  if (!(*movie)->port || !IsPortClosed((*movie)->port)) return false;
   // At once, since the change updates the movie, which comes here again.
   (*movie)->port = GetClosedPort();
   (*movie)->gdevice = nullptr;
-  if (!(*movie)->port) return;
+  if (!(*movie)->port) return false;
   if (activeBinding(movie)) {
     dropError("a port that is gone is nobody's",
               SetMovieGWorldPriv(movie, (*movie)->port, nullptr));  // its pictures go on to the context
   } else {
     SetMovieGWorld_priv(movie, (*movie)->port, nullptr);
   }
+  return true;
 }
 
 }  // namespace
@@ -167,16 +173,18 @@ void takePortOfThread(Movie movie) {
 }
 
 void leaveClosedPort(Movie movie) {
-  leaveClosedBuffer(movie);
-  for (std::int32_t i = 0; isMovie(movie) && i < (*movie)->trackCount; ++i)
-    leaveClosedWorld((*movie)->tracks[i]);
-  if (isMovie(movie)) leaveClosedPortOfMovie(movie);
+  if (leaveClosedBuffer(movie) && !isMovie(movie)) return;
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+    if (leaveClosedWorld((*movie)->tracks[i]) && !isMovie(movie)) return;
+  }
+  leaveClosedPortOfMovie(movie);
 }
 
-void leaveClosedPort(Movie movie, Track track) {
-  leaveClosedBuffer(movie);
-  if (isTrack(track)) leaveClosedWorld(track);
-  if (isMovie(movie)) leaveClosedPortOfMovie(movie);
+bool leaveClosedPort(Movie movie, Track track) {
+  const auto areThere = [&] { return isMovie(movie) && isTrack(track); };
+  if (leaveClosedBuffer(movie) && !areThere()) return false;
+  if (leaveClosedWorld(track) && !areThere()) return false;
+  return !leaveClosedPortOfMovie(movie) || areThere();
 }
 
 void GetMovieGWorld_priv(Movie movie, CGrafPtr* port, GDHandle* device) {
