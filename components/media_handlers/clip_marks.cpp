@@ -70,6 +70,13 @@ SeenMark lookAt(ComponentInstance data, const ClipMark& mark, bool isNew) {
     return readData(data, mark.start, bytes, size) == noErr;
   });
 }
+ClipMark silent(const ClipMark& mark) {
+  const auto readZeros = [](char* bytes, std::int64_t size) {
+    std::fill_n(bytes, size, '\0');
+    return true;
+  };
+  return lookAt(mark, false, readZeros).mark;
+}
 SeenMark lookAt(ComponentInstance data, const ClipMark& mark) { return lookAt(data, mark, mark.all == 0); }
 
 // A mark whose first bytes tell too, by which a clip is found that lies elsewhere in its file. Where they do, it begins at the
@@ -234,17 +241,29 @@ bool ClipMarks::isWhole(ComponentInstance data) {
   isCutShort_ = size_ < end_;
   const std::vector<SeenMark> before = std::exchange(there_, lookAt(data, marks_, now->here));
   isOther_ = compare(marks_, there_) == Likeness::other;
+  isAnyones_ = std::ranges::none_of(there_, &SeenMark::isTelling);
   for (std::size_t i = 0; i < marks_.size(); ++i) {
     const bool isNew = marks_[i].all == 0 && there_[i].mark.all != 0;
-    // What lies where there was silence is another track's by now.
+    // What lies where there was silence is another track's by now, unless it had yet to come.
     const bool wasSilent =
         i < before.size() && before[i].wasSilent && before[i].mark.start == marks_[i].start;
     there_[i].wasSilent |= wasSilent;
-    isOther_ |= isNew && wasSilent;
-    if (!isOther_ && isNew) marks_[i] = there_[i].mark;
+    isAnyones_ |= isNew && wasSilent;
+    if (!isOther_ && isNew && !wasSilent) marks_[i] = there_[i].mark;
   }
-  isAnyones_ = !isOther_ && std::ranges::none_of(there_, &SeenMark::isTelling);
+  isAnyones_ &= !isOther_;
   return !isOther_ && !isCutShort_;
+}
+void ClipMarks::setOther() {
+  isOther_ = true;
+  for (std::size_t i = 0; i < marks_.size(); ++i) {
+    if (marks_[i].all == 0 && there_[i].wasSilent) marks_[i] = silent(marks_[i]);
+  }
+}
+
+bool ClipMarks::areSilent() const {
+  return std::ranges::all_of(
+      marks_, [](const ClipMark& mark) { return mark.all == 0 || mark.all == silent(mark).all; });
 }
 
 bool ClipMarks::isAround(const ClipMarks& part, const std::vector<SeenMark>& there, std::int64_t size) const {

@@ -47,10 +47,13 @@ class ClipMarks {
   // What was found then: that other bytes lie there, or that the file ends before the last sample.
   bool isOther() const { return isOther_; }
   bool isCutShort() const { return isCutShort_; }
-  // Whether that can only be told by the clip's other tracks, since there was silence and still is. Answers it once for each
-  // change of the file.
+  // Whether that can only be told by the clip's other tracks, since there was silence. Answers it once for each change of the
+  // file.
   bool isAnyones() { return std::exchange(isAnyones_, false); }
-  void setOther() { isOther_ = true; }
+  // The silence is stored then: whoever opens the film next would take what lies there now for the clip.
+  void setOther();
+  // As far as anybody knows. Where something else lies now, it can also be data that had yet to come.
+  bool areSilent() const;
   // With which change of the file that came; none when all was there.
   std::optional<std::uint64_t> changeOfLost() const {
     return isOther_ || isCutShort_ ? change_ : std::nullopt;

@@ -160,7 +160,7 @@ class MediaData {
   // The reference to a file, as the film finds it from where it lies now. False for other data.
   bool getFile(std::int16_t index, OwnedHandle* dataRef, OSType* type) const;
   // Whether a file has another clip for the film's other tracks that play this one.
-  bool isOtherForOthers(std::int16_t index, Handle file) const;
+  bool isOtherForOthers(std::int16_t index, ComponentInstance file) const;
   // Whether the clip was missing, and was found where it belongs.
   bool takeBack(std::int16_t index, bool isWhole = false);
   void takeBackFrom(Handle dataRef);

@@ -28,10 +28,7 @@ bool MediaData::hasChanged(std::int16_t index) {
   Place* const found = place(index);
   if (!found || !ComponentInstance{found->handler}) return false;
   const bool isWhole = found->marks.isWhole(found->handler);
-  OwnedHandle file;
-  OSType type = 0;
-  if (!found->marks.isAnyones() || !getFile(index, &file, &type) || !isOtherForOthers(index, file))
-    return !isWhole;
+  if (!found->marks.isAnyones() || !isOtherForOthers(index, found->handler)) return !isWhole;
   found->marks.setOther();
   return true;
 }
@@ -91,21 +88,23 @@ bool MediaData::getFile(std::int16_t index, OwnedHandle* dataRef, OSType* type) 
   return true;
 }
 // Where another program has mixed sound and pictures a little differently, one of them can seem to lie where it was.
-bool MediaData::isOtherForOthers(std::int16_t index, Handle file) const {
+bool MediaData::isOtherForOthers(std::int16_t index, ComponentInstance file) const {
   // A damaged film can have any number of both.
   constexpr std::int32_t mostTracks = 100;
   int left = 8;
   OwnedHandle name;
-  if (get(index, name.out(), nullptr, nullptr) != noErr) return false;
+  OSType type = 0;
+  if (get(index, name.out(), &type, nullptr) != noErr || !leadsToFile(name, type)) return false;
   for (std::int32_t i = 1; i <= std::min(GetMovieTrackCount(movie()), mostTracks); ++i) {
     MediaHandler* const other = handlerBehind(GetTrackMedia(GetMovieIndTrack(movie(), i)));
     if (!other || &other->data() == this) continue;
     for (const std::int16_t there : upTo(other->data().count())) {
       OwnedHandle dataRef;
+      const ClipMarks& marks = other->data().place(there)->marks;
       if (other->data().get(there, dataRef.out(), nullptr, nullptr) != noErr ||
-          bytesIn(dataRef) != bytesIn(name))
+          bytesIn(dataRef) != bytesIn(name) || marks.areSilent())
         continue;
-      if (other->data().compareWithFile(there, file) == Likeness::other) return true;
+      if (marks.compareWith(file, other->data().playedPart(there)) == Likeness::other) return true;
       if (--left == 0) return false;
     }
   }
@@ -127,7 +126,7 @@ bool MediaData::takeBack(std::int16_t index, bool isWhole) {
       (!wasNotFound && DataHCompareDataRef(found->handler, dataRef, &isOpen) != noErr) || isOpen ||
       openFound(dataRef, type, file.out()) != noErr || getFinalDataSize(file, &size) != noErr ||
       size < (played ? played->end() : found->marks.end()) ||
-      found->marks.compareWith(file, played) != Likeness::same || isOtherForOthers(index, dataRef))
+      found->marks.compareWith(file, played) != Likeness::same || isOtherForOthers(index, file))
     return false;
   found->attributes &= ~dataRefWasNotResolved;
   found->handler = std::move(file);

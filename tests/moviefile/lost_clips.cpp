@@ -618,6 +618,48 @@ TEST_F(LostClips, AreMissingWithTheirSilentSoundWhenTheyWereRenderedAnew) {
   DisposeMovie(project);
 }
 
+// Nobody has heard it before, and the project is saved only then.
+TEST_F(LostClips, LeaveNoNoiseInSavedProjectsWhereTheyWereSilent) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const std::string clip = "disk/card/clip.mov";
+  const auto render = [&](const std::string& pictures) {
+    return ffmpeg("-f lavfi -i " + pictures + ":rate=10 -f lavfi -i anullsrc=r=8000:cl=mono -t 2" +
+                  " -c:v mjpeg -c:a pcm_s16le " + (folder_ / "home/rendered.mov").string());
+  };
+  ASSERT_TRUE(render("testsrc=size=64x48"));
+  copy("home/rendered.mov", clip);
+  Movie project = NewMovie(newMovieActive), film = open(clip);
+  EXPECT_EQ(InsertMovieSegment(film, project, 0, GetMovieDuration(film), 0), noErr);
+  DisposeMovie(film);
+  ASSERT_TRUE(render("testsrc2=size=320x240"));
+  copy("home/rendered.mov", clip);
+  EXPECT_EQ(GetMovieStatus(project, nullptr), unresolvedDataRef);
+  saveNew(project);
+  EXPECT_TRUE(plays().empty());
+}
+
+// Some programs make room for all of a file before they copy or download it.
+TEST_F(LostClips, AreThereOnceTheRestOfThemHasArrivedInItsPlace) {
+  const std::string clip = "disk/card/clip.mov", rest = letters(2, 5000);
+  makeFilm(clip, {letters(1, 9000).c_str(), rest.c_str()});
+  makeProject({clip});
+  const std::string before = plays(), all = contentsOf(folder_ / clip);
+  std::string some = all;
+  some.replace(some.find(rest), rest.size(), rest.size(), '\0');
+  const auto write = [&](const std::string& bytes) {
+    std::ofstream(folder_ / clip, std::ios::binary) << bytes;
+  };
+  write(some);
+  Movie project = NewMovie(newMovieActive), film = open(clip);
+  EXPECT_EQ(InsertMovieSegment(film, project, 0, GetMovieDuration(film), 0), noErr);
+  DisposeMovie(film);
+  EXPECT_NE(toldBy(project), before);
+  write(all);
+  EXPECT_EQ(GetMovieStatus(project, nullptr), noErr);
+  EXPECT_TRUE(toldBy(project) == before);
+  DisposeMovie(project);
+}
+
 // Then some of them seem to lie where they were.
 TEST_F(LostClips, AreReadWhereAnotherProgramHasMixedTheirSoundAndPicturesALittleDifferently) {
   if (!hasFFmpeg()) GTEST_SKIP();
