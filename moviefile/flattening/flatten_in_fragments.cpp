@@ -2,6 +2,7 @@
 
 #include "editing/editing.h"
 #include "editing/parameter_sets.h"
+#include "editing/sample_formats.h"
 #include "foundation/movies_error.h"
 #include "host/memory.h"
 #include "kinemo/errors.h"
@@ -65,8 +66,9 @@ class Flattening {
     for (FragmentTrack& track : tracks_) {
       if (!hasFragments_) break;
       const Media media = (*track.track())->media;
-      // Frames of several encoders are written otherwise.
-      hasFragments_ = (!media || hasOneEncoder(media)) && track.divide(settings_.initial);
+      // Frames of several encoders are written otherwise, and in fragments other programs notice no other format.
+      hasFragments_ = (!media || (hasOneEncoder(media) && sampleFormatsOf(media).size() <= 1)) &&
+                      track.divide(settings_.initial);
     }
     if (hasFragments_) {
       log_.write(

@@ -513,6 +513,8 @@ TEST(FilmsForOthers, PlayClipsOfSeveralRatesBesideSlowAndFastOnes) {
         InsertMovieSegment(clip.movie, clips, 0, 2 * GetMovieTimeScale(clip.movie), GetMovieDuration(clips)),
         noErr);
   }
+  ASSERT_EQ(save(clips, inFragments, "joined.mov"), noErr);
+  EXPECT_NEAR(Elsewhere("joined.mov", false).sound(5.9), 6, 1);
   ASSERT_EQ(save(clips, inOnePiece, "joined.mov"), noErr);
   const MovieIn joined("joined.mov");
   struct Moment {
