@@ -9,6 +9,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/error_numbers.h"
+#include "kinemo/own_plug_ins/sample_table_entries.h"
 #include "kinemo/sample_table.h"
 #include "movie/edits.h"
 #include "movie/media_samples.h"
@@ -121,7 +122,7 @@ void PlannedStretches::planGap(const PlayedEdit& gap) {
 }
 
 bool PlannedStretches::canBeSilentUntil(TimeValue64 end) const {
-  return silence_.duration > 0 && silent_ + end - end_ <= mostSilence_;
+  return !isLeftOut_ && silence_.duration > 0 && silent_ + end - end_ <= mostSilence_;
 }
 
 void PlannedStretches::addSilenceUntil(TimeValue64 end) {
@@ -164,9 +165,23 @@ OSErr PlannedStretches::copySome(const Stretch& stretch, TimeValue64 end) {
   error = writer().chooseDataRef(description);
   if (error == noErr) error = writer().copyData(fromIndex, description, table);
   const TimeValue64 duration = KMSampleTableGetTotalDecodeDuration(table, nullptr);
+  const bool isLast = next_ + 1 == stretches_.size() && written_ + duration >= stretch.end;
+  if (error == noErr && isLast && isLeftOut_) error = addRest(table, written_ + duration);
   if (error == noErr) error = writer().addTable(description, table, &time);
   written_ += duration;
   return error == noErr && duration <= 0 ? OSErr{noSuchSample} : error;
+}
+
+// Of several tracks, many programs play the one with most data in a second. So that it is not this one, a last sample, which
+// no edit plays, makes it as long as the film.
+OSErr PlannedStretches::addRest(KMSampleTable table, TimeValue64 time) const {
+  const TimeValue64 rest = playedDuration((*from_)->duration, movieScale_, scale_, fixedOne) - time;
+  KMSampleTableEntry last{};
+  const OSErr error = KMSampleTableCopyEntries(table, KMSampleTableGetNumberOfEntries(table), 1, &last);
+  if (error != noErr || rest <= 0) return error;
+  const std::uint32_t size = last.dataSize / std::max(last.numberOfSamples, 1U);
+  return KMSampleTableAddEntry(table, last.dataOffset + last.dataSize - size, size, rest, last.displayOffset,
+                               1, last.sampleFlags, nullptr);
 }
 
 // The same second again and again.

@@ -6,10 +6,12 @@
 #include "editing/empty_samples.h"
 #include "movie/shown_moments.h"
 #include "moviefile/flattening/planned_track.h"
+#include "moviefile/flattening/source_tracks.h"
 
 class PlannedStretches : public PlannedTrack {
  public:
-  using PlannedTrack::PlannedTrack;
+  PlannedStretches(Track from, Track to, SampleWriter* writer, TimeValue end, Speeds speeds)
+      : PlannedTrack(from, to, writer, end), isLeftOut_(speeds == Speeds::others) {}
   static bool canPlan(Track track);
   [[nodiscard]] OSErr plan() override;
 
@@ -29,7 +31,9 @@ class PlannedStretches : public PlannedTrack {
   [[nodiscard]] OSErr write(TimeValue64 limit) override;
   [[nodiscard]] OSErr copySome(const Stretch& stretch, TimeValue64 end);
   [[nodiscard]] OSErr writeSilence(TimeValue64 end);
+  [[nodiscard]] OSErr addRest(KMSampleTable table, TimeValue64 time) const;
 
+  const bool isLeftOut_;  // by other programs
   std::vector<Stretch> stretches_;
   std::size_t next_ = 0;  // of these
   TimeValue64 written_ = 0;

@@ -62,7 +62,9 @@ bool playTogether(const std::vector<Stretch>& first, const std::vector<Stretch>&
   return false;
 }
 
-bool playTogether(Track a, Track b) { return playTogether(stretchesOf(a), stretchesOf(b)); }
+bool playTogether(Track a, Track b, Speeds speeds = Speeds::all) {
+  return playTogether(stretchesOf(a, 0, speeds), stretchesOf(b, 0, speeds));
+}
 
 // The later ones are in front.
 std::pair<int, std::int32_t> depthOf(Track track) { return {-(*track)->layer, FindTrackIndex_priv(track)}; }
@@ -131,10 +133,10 @@ bool changesWhatIsInFront(Track track, Track first) {
   });
 }
 
-bool canFollow(Track track, const std::vector<Track>& parts) {
+bool canFollow(Track track, const std::vector<Track>& parts, Speeds speeds = Speeds::all) {
   // Each track is compared with all others: so what takes longest comes last.
   return lookAndSoundAlike(track, parts[0], trackEnabled | trackUsage) &&
-         std::ranges::none_of(parts, [&](Track part) { return playTogether(part, track); }) &&
+         std::ranges::none_of(parts, [&](Track part) { return playTogether(part, track, speeds); }) &&
          haveLikeMedia(parts[0], track) && !hasAlternates(track) && !hasAlternates(parts[0]) &&
          !(hasPictures(track) && changesWhatIsInFront(track, parts[0]));
 }
@@ -221,17 +223,32 @@ void SourceTracks::group(Movie movie, bool onlyEnabled) {
 
 // What plays at another speed needs an edit of its own. But where sound of several formats has several edits, other programs
 // take one format for another. So they get all that plays at normal speed in one edit, and the rest in a later track, which
-// they leave out.
+// they leave out. A film that was saved before has such a track already.
 void SourceTracks::separateSpeeds() {
   const auto plays = [](const SourceTrack& source, Speeds speeds) {
     return std::ranges::any_of(source.parts, [&](Track part) { return playsAt(speeds, part); });
   };
-  for (std::size_t i = 0, count = all_.size(); i < count; ++i) {
-    if (!plays(all_[i], Speeds::normal) || !plays(all_[i], Speeds::others) || !changesFormat(all_[i]) ||
+  for (std::size_t i = 0; i < all_.size(); ++i) {
+    if (all_[i].speeds != Speeds::all || !plays(all_[i], Speeds::normal) || !changesFormat(all_[i]) ||
         hasAlternates(all_[i].parts[0]))
       continue;
+    SourceTrack others{all_[i].parts, nullptr, GapShows::nothing, Speeds::others};
+    for (std::size_t next = i + 1; next < all_.size();) {
+      const std::vector<Track>& parts = all_[next].parts;
+      const bool belongs = all_[next].speeds == Speeds::all && !plays(all_[next], Speeds::normal) &&
+                           std::ranges::all_of(parts, [&](Track part) {
+                             return canFollow(part, others.parts, Speeds::others);
+                           });
+      if (belongs) {
+        std::ranges::copy(parts, std::back_inserter(others.parts));
+        all_.erase(all_.begin() + static_cast<std::ptrdiff_t>(next));
+      } else {
+        ++next;
+      }
+    }
+    if (!plays(others, Speeds::others)) continue;
     all_[i].speeds = Speeds::normal;
-    all_.push_back({all_[i].parts, nullptr, GapShows::nothing, Speeds::others});
+    all_.push_back(std::move(others));
   }
 }
 

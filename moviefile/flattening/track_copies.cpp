@@ -104,7 +104,8 @@ class Copying {
   }
 
   void prepare(TrackCopy& one) const {
-    one.start = GetTrackOffset_priv(one.source);
+    const bool beginsWithSilence = one.speeds == Speeds::normal;
+    one.start = beginsWithSilence ? 0 : GetTrackOffset_priv(one.source);
     TimeRecord preroll{};
     Media media = (*one.source)->media;
     if (settings_.honoursPreroll && media && MediaGetPreRollTime((*media)->handler, &preroll) == noErr) {
@@ -172,7 +173,7 @@ OSErr plan(TrackCopy& one) {
   if (!isMedia((*one.target)->media)) return noErr;
   planAs<PlannedPictures>(one, one.gaps);
   planAs<PlannedSound>(one, one.speeds);
-  planAs<PlannedStretches>(one);
+  planAs<PlannedStretches>(one, one.speeds);
   planAs<PlannedTexts>(one);
   planAs<PlannedTimeCode>(one);
   const OSErr error = one.plan ? one.plan->plan() : OSErr{noErr};

@@ -498,6 +498,14 @@ TEST(FilmsForOthers, PlayClipsOfSeveralSourcesOneAfterTheOther) {
   ExitMovies();
 }
 
+// Whether programs that play one track with sound take the first one of a film without pictures.
+bool isFirstPlayed(const std::string& file) {
+  const std::string output = " -ac 1 -ar 48000 -f s16le ";
+  EXPECT_TRUE(ffmpeg("-f lavfi -i amovie=" + file + output + "played") &&
+              ffmpeg("-f lavfi -i amovie=" + file + ":si=0" + output + "first"));
+  return read("played") == read("first");
+}
+
 // Others play one track with sound, and none at other speeds.
 TEST(FilmsForOthers, PlayClipsOfSeveralRatesBesideSlowAndFastOnes) {
   if (!hasFFmpeg()) GTEST_SKIP();
@@ -541,6 +549,11 @@ TEST(FilmsForOthers, PlayClipsOfSeveralRatesBesideSlowAndFastOnes) {
         EXPECT_NEAR(here.sound(each.time), each.here, 1) << each.time;
         EXPECT_NEAR(elsewhere.sound(each.time), each.elsewhere, 1) << each.time;
       }
+      EXPECT_TRUE(isFirstPlayed("saved.mov"));
+      edit(saved.movie, "speed 4.5 0.5 1");
+      ASSERT_EQ(save(saved.movie, inOnePiece, "again.mov"), noErr);
+      EXPECT_EQ(ffprobe("again.mov", "stream=codec_type").size(), 2U);
+      EXPECT_TRUE(isFirstPlayed("again.mov"));
     }
   }
   DisposeMovie(clips);
