@@ -1,7 +1,10 @@
 // What people wait for, beside the same job done by hand. Each row of the table is an object of this kind.
 #pragma once
 
+#include <algorithm>
+#include <cstddef>
 #include <ctime>
+#include <vector>
 
 // Does the job for a size, and answers its cost: processor time in microseconds, or what the name says.
 using Job = double (*)(int size);
@@ -22,20 +25,21 @@ inline double processorTime(clockid_t clock = CLOCK_PROCESS_CPUTIME_ID) {
   return static_cast<double>(time.tv_sec) * 1e6 + static_cast<double>(time.tv_nsec) / 1e3;
 }
 
-// The least of several rounds, so that what else the machine does counts little.
+// The middle one of several rounds. What else the machine does makes some longer, and the clock of a virtual machine tells of
+// some less than the job can take.
 template <typename Procedure>
 double costOf(Procedure procedure) {
   constexpr double enough = 200000;
-  constexpr int fewest = 3;
-  double least = 1e18, all = 0;
-  for (int round = 0; round < fewest || (all < enough && round < 1000); ++round) {
+  constexpr std::size_t fewest = 3, most = 1000;
+  std::vector<double> costs;
+  for (double all = 0; costs.size() < fewest || (all < enough && costs.size() < most); all += costs.back()) {
     const double start = processorTime();
     procedure();
-    const double cost = processorTime() - start;
-    least = cost < least ? cost : least;
-    all += cost;
+    costs.push_back(processorTime() - start);
   }
-  return least;
+  const auto middle = costs.begin() + static_cast<std::ptrdiff_t>(costs.size() / 2);
+  std::ranges::nth_element(costs, middle);
+  return *middle;
 }
 
 // Keeps the compiler from leaving out how a value is worked out.
