@@ -37,7 +37,7 @@ class CodecAhead {
   enum Leave { needsNone, waits, isGiven };
   inline static std::atomic<int> leave = needsNone;
   inline static std::atomic<int> made = 0;    // frames
-  inline static std::atomic<int> latest = 0;  // shade of a picture that came out
+  inline static std::atomic<int> latest = 0;  // shade of a picture that the film has by now
   static void give(Leave next) {
     leave = next;
     leave.notify_all();
@@ -132,9 +132,9 @@ class CodecAhead {
       const Rect seen = size;
       const OSErr error = VIPixelBufferCreate(nullptr, seen.right, seen.bottom, 32, nullptr, buffer.out());
       if (error == noErr) fill(buffer, shade);
-      latest = shade;
       complete(error, isDone, buffer);
       if (manner == twice) complete(error, isDone, buffer);
+      latest = shade;
     }
   };
   struct Work {
