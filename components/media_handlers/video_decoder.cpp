@@ -291,7 +291,7 @@ bool VideoDecoder::usesUpcoming(const ShownSample& shown, bool plays) {
     lacking_ = sample;  // begun anew, the codec would come to the same
   }
   // In a film that plays backward each picture needs most of those before.
-  const bool goesBack = goesBackTo(sample),
+  const bool goesBack = handler_.display.rate <= 0 && goesBackTo(sample),
              comesSoon = shown.canComeLater && (!goesBack || handler_.display.rate == 0);
   if (comesSoon && (plays || sample != lacking_) && HostNanoseconds() >= asksAgainAt_ &&
       handler_.display.format == 32) {

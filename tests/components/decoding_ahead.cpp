@@ -163,6 +163,17 @@ TEST_F(DecodingAhead, ComesToEachPictureWhileTurnsAreShorterThanFrames) {
   }
 }
 
+// Who wants to see the last moment once more.
+TEST_F(DecodingAhead, GoesOnBehindAShortJumpBack) {
+  CodecAhead::manner = CodecAhead::inOrder;
+  const Seen film;
+  SetMovieRate(film.movie, normalSpeed);
+  film.play(0, 15);
+  CodecAhead::opened = CodecAhead::drawn = 0;
+  film.play(5, 10);
+  EXPECT_EQ(CodecAhead::opened + CodecAhead::drawn, 0);
+}
+
 // Its threads need much memory, and films of several clips have a track for each kind.
 TEST_F(DecodingAhead, EndsWithItsClip) {
   CodecAhead::manner = CodecAhead::inOrder;
