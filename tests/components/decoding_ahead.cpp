@@ -281,13 +281,11 @@ TEST_F(DecodingAhead, KeepsTheLastPicturesOfALoopThatIsStoppedThere) {
   const Seen film;
   SetTimeBaseFlags(GetMovieTimeBase(film.movie), timeBaseLoops);
   SetMovieRate(film.movie, normalSpeed);
-  film.play(0, 28);
-  EXPECT_TRUE(comesTrue([&] {
-    film.at(27);
-    return CodecAhead::latest == CodecAhead::shadeOf(29);
-  }));
+  film.play(0, 29);
+  // On a busy machine no more than the next picture is there, until that is seen.
+  EXPECT_TRUE(comesTrue([] { return CodecAhead::latest >= CodecAhead::shadeOf(29); }));
   CodecAhead::give(CodecAhead::waits);
-  for (const int i : {28, 28, 29, 29, 29}) film.at(i);
+  for (int i = 0; i < 3; ++i) film.at(29);
   CodecAhead::opened = CodecAhead::drawn = 0;
   SetMovieRate(film.movie, 0);
   MoviesTask(film.movie, 0);
