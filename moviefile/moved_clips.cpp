@@ -1,6 +1,7 @@
 #include "moviefile/moved_clips.h"
 
 #include <algorithm>
+#include <memory>
 #include <optional>
 #include <set>
 #include <utility>
@@ -43,10 +44,10 @@ class MovedClipSearch {
  private:
   // None when the media has no samples of the clip.
   std::optional<MovedClip> lookFor(const DataUser& user, MovedBy by) {
-    MovedClip clip{file_, tracks_, by, stretches_, nullptr, steps_};
+    MovedClip clip{file_, tracks_, by, stretches_, nullptr, searched_};
     if (MediaGetPrivateInfo((*user.media)->handler, mediaDataHasMoved, user.dataRefIndex, &clip) != noErr)
       return std::nullopt;
-    steps_ = clip.steps;
+    searched_ = clip.searched;
     return clip;
   }
   bool isSettled(const DataUser& user, MovedBy by) {
@@ -60,7 +61,7 @@ class MovedClipSearch {
   }
   void move(const DataUser& user, const std::vector<MovedStretch>& stretches) {
     for (const std::vector<MovedStretch>& known : {withAllAround(stretches), stretches}) {
-      const MovedClip clip{file_, tracks_, MovedBy::anything, known, nullptr, steps_};
+      const MovedClip clip{file_, tracks_, MovedBy::anything, known, nullptr, searched_};
       if (MediaSetPrivateInfo((*user.media)->handler, mediaDataHasMoved, user.dataRefIndex, &clip) != noErr)
         continue;
       moved_.push_back(user);
@@ -73,7 +74,7 @@ class MovedClipSearch {
   std::vector<MovedStretch> stretches_;     // where the clip lies, as far as its tracks were found
   std::set<const DataUser*> tracksOfClip_;  // those of the file
   std::vector<DataUser> found_, moved_;
-  std::size_t steps_ = 0;
+  std::shared_ptr<SearchedSamples> searched_;
 };
 
 }  // namespace

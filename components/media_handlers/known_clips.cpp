@@ -179,10 +179,17 @@ OSErr MediaData::findMovedClip(std::int16_t index, MovedClip* clip) {
   if (error != noErr) return error;
   const std::int16_t dataRef = std::max<std::int16_t>(index, 1);
   const ClipMarks* const played = playedPart(index);
-  SoughtClip sought{handler->kind->type, handler->samples().rowsIn(dataRef), {}, found->marks, played};
-  if (played) sought.played = handler->samples().rowsIn(dataRef, played->start(), played->end());
-  if (sought.rows.empty()) return noSuchSample;
-  findMoved(sought, file, clip);
+  if (!clip->searched) clip->searched = std::make_shared<SearchedSamples>();
+  auto& clips = clip->searched->clips;
+  auto rows = clips.find({handler, dataRef});
+  if (rows == clips.end()) {
+    const std::vector<SampleRow> all = handler->samples().rowsIn(dataRef);
+    const SoughtRows own(all,
+                         played ? handler->samples().rowsIn(dataRef, played->start(), played->end()) : all);
+    rows = clips.emplace(std::pair(handler, dataRef), own).first;
+  }
+  if (rows->second.all.all().empty()) return noSuchSample;
+  findMoved({handler->kind->type, rows->second, found->marks, played}, file, clip);
   return noErr;
 }
 OSErr MediaData::getMovedMarks(std::int16_t index, const MovedClip& clip, ClipMarks* marks) {

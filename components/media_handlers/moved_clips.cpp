@@ -10,48 +10,6 @@
 
 namespace {
 
-// Samples that lie side by side, and how many bytes of the track come before them.
-struct TrackRow : SampleRow {
-  std::int64_t before;
-};
-
-// The samples of a track one behind the other, wherever they lie: that is what stays when another program writes them.
-class TrackRows {
- public:
-  explicit TrackRows(const std::vector<SampleRow>& rows) {
-    for (const SampleRow& row : rows) {
-      rows_.push_back({row, size_});
-      size_ += row.size;
-    }
-    byPlace_ = rows_;
-    std::ranges::sort(byPlace_, {}, &TrackRow::start);
-  }
-
-  const std::vector<TrackRow>& all() const { return rows_; }
-  std::int64_t size() const { return size_; }
-  std::int64_t start() const { return byPlace_.front().start; }
-  std::int64_t end() const { return byPlace_.back().end(); }
-  // How many bytes come before a place of the file; none where it has something else.
-  std::optional<std::int64_t> bytesBefore(std::int64_t place) const {
-    const auto next = std::ranges::upper_bound(byPlace_, place, {}, &TrackRow::start);
-    if (next == byPlace_.begin() || next[-1].end() <= place) return std::nullopt;
-    return next[-1].before + place - next[-1].start;
-  }
-  // The last one that begins up to a place of the file.
-  const TrackRow& rowAt(std::int64_t place) const {
-    const auto next = std::ranges::upper_bound(byPlace_, place, {}, &TrackRow::start);
-    return next == byPlace_.begin() ? *next : next[-1];
-  }
-  // The one that has the byte behind so many others.
-  std::vector<TrackRow>::const_iterator rowBehind(std::int64_t bytes) const {
-    return std::ranges::upper_bound(rows_, bytes, {}, &TrackRow::before) - 1;
-  }
-
- private:
-  std::vector<TrackRow> rows_, byPlace_;
-  std::int64_t size_ = 0;
-};
-
 // In the order of the file, each sample once: a project can have them in any order, and again.
 std::vector<SampleRow> inOrder(std::vector<SampleRow> rows) {
   std::ranges::sort(rows, {}, &SampleRow::start);
@@ -86,9 +44,15 @@ bool haveOneSize(const std::vector<SampleRow>& rows) {
 // Finds out where the samples of a clip lie in one track of its file.
 class Search {
  public:
-  Search(const SoughtClip& clip, const std::vector<SampleRow>& rows, const TrackRows& track,
-         ComponentInstance file, MovedClip& known, Stretches* refused)
-      : sought_(clip), clip_(inOrder(rows)), track_(track), file_(file), known_(known), refused_(refused) {}
+  Search(const SoughtClip& clip, const TrackRows& rows, const TrackRows& track, ComponentInstance file,
+         MovedClip& known, Stretches* refused)
+      : sought_(clip),
+        clip_(rows),
+        track_(track),
+        file_(file),
+        known_(known),
+        steps_(known.searched->steps),
+        refused_(refused) {}
 
   // Their stretches, with those of the clip's other tracks; empty when they are not there.
   Stretches find() const {
@@ -98,7 +62,7 @@ class Search {
     for (const std::int64_t distance : likely) {
       if (Stretches found = findAt(distance); !found.empty()) return found;
     }
-    if (known_.by != MovedBy::marks && !haveOneSize(sought_.rows)) return findBySizes();
+    if (known_.by != MovedBy::marks && !sought_.rows.areOfOneSize) return findBySizes();
     if (clip_.size() == track_.size()) return findWhole();
     if (known_.by == MovedBy::sizes) return {};  // marks are looked for in all of the file
     Stretches found = known_.by == MovedBy::marks ? findByMark() : Stretches();
@@ -117,7 +81,7 @@ class Search {
     for (std::size_t i = first; i < last; ++i) {
       const SampleRow& row = clip_.all()[i];
       for (std::int64_t done = 0; done < row.size;) {
-        ++known_.steps;
+        ++steps_;
         if (in == there->size) {
           if (++there == track_.all().end()) return i;
           in = 0;
@@ -179,13 +143,12 @@ class Search {
   // The longest one from a row on, behind so many bytes of the track.
   Fit findFit(std::size_t first, std::int64_t least) const {
     const std::vector<TrackRow>& clip = clip_.all();
-    std::size_t& steps = known_.steps;
     Fit best{first};
-    for (auto row = track_.rowBehind(least); row != track_.all().end() && steps < mostSteps; ++row) {
+    for (auto row = track_.rowBehind(least); row != track_.all().end() && steps_ < mostSteps; ++row) {
       // A part can also begin among samples of one size.
       const std::int64_t count = areAlike(clip[first], 0, *row, 0) ? row->count : 0;
-      steps += static_cast<std::size_t>(count) + 1;
-      for (std::int64_t i = 0; i < count && steps < mostSteps; ++i) {
+      steps_ += static_cast<std::size_t>(count) + 1;
+      for (std::int64_t i = 0; i < count && steps_ < mostSteps; ++i) {
         const std::int64_t inRow = row->size * i / count, before = row->before + inRow;
         const std::size_t end = before < least ? first : lay(first, clip.size(), before, nullptr);
         if (end < best.end || end == first) continue;
@@ -206,7 +169,7 @@ class Search {
       const Fit fit = findFit(first, least);
       std::size_t end = fit.end;
       while (end < clip.size() && end > first && !canBeCut(end)) --end;
-      if (!fit.isOnly || end == first || known_.steps >= mostSteps) return {};  // most can have one size
+      if (!fit.isOnly || end == first || steps_ >= mostSteps) return {};  // most can have one size
       // Those before a cut can also have the sizes of what lies before the next part.
       std::size_t cut = first;
       while (cut > 0 && (cut == first || !canBeCut(cut))) --cut;
@@ -226,8 +189,8 @@ class Search {
     constexpr std::size_t bytesInStep = 8;      // of those that are read
     const std::int64_t start = std::max(track_.start(), limitedDifference(mark.start, farthest)),
                        end = std::min(track_.end(), limitedSum(mark.start, farthest));
-    if (start >= end || known_.steps >= mostSteps) return std::nullopt;
-    known_.steps += static_cast<std::size_t>(end - start) / bytesInStep;
+    if (start >= end || steps_ >= mostSteps) return std::nullopt;
+    steps_ += static_cast<std::size_t>(end - start) / bytesInStep;
     std::vector<std::int64_t> places = placesOf(mark, file_, start, end);
     return places.size() < mostPlacesOfMark ? std::optional(std::move(places)) : std::nullopt;
   }
@@ -343,25 +306,38 @@ class Search {
   }
 
   const SoughtClip& sought_;
-  const TrackRows clip_;
+  const TrackRows& clip_;
   const TrackRows& track_;
   const ComponentInstance file_;
   MovedClip& known_;
+  std::size_t& steps_;
   Stretches* const refused_;  // where the marks did not agree: tracks can have the same samples
 };
 
 }  // namespace
+
+SoughtRows::SoughtRows(const std::vector<SampleRow>& rows, const std::vector<SampleRow>& ofPlayed)
+    : all(inOrder(rows)),
+      played(inOrder(ofPlayed)),
+      areAllPlayed(ofPlayed == rows),
+      areOfOneSize(haveOneSize(rows)) {}
 
 void findMoved(const SoughtClip& clip, ComponentInstance file, MovedClip* moved) {
   Stretches refused;
   for (const DataUser& each : moved->tracks) {
     MediaHandler* const handler = handlerBehind(each.media);
     if (!handler || handler->kind->type != clip.mediaType) continue;
-    const TrackRows track(handler->samples().rowsIn(each.dataRefIndex));
-    Stretches found = Search(clip, clip.rows, track, file, *moved, &refused).find();
-    if (found.empty() && clip.played != clip.rows) {
+    auto& tracks = moved->searched->tracks;
+    auto track = tracks.find({handler, each.dataRefIndex});
+    if (track == tracks.end()) {
+      track =
+          tracks.emplace(std::pair(handler, each.dataRefIndex), handler->samples().rowsIn(each.dataRefIndex))
+              .first;
+    }
+    Stretches found = Search(clip, clip.rows.all, track->second, file, *moved, &refused).find();
+    if (found.empty() && !clip.rows.areAllPlayed) {
       // What was cut off may have changed. Where that is, nobody can tell unless all has moved alike.
-      found = Search(clip, clip.played, track, file, *moved, &refused).find();
+      found = Search(clip, clip.rows.played, track->second, file, *moved, &refused).find();
       if (withAllAround(found).size() != 1) continue;
     }
     if (found.empty()) continue;

@@ -1,5 +1,6 @@
 // Films that play clips of other files, which are not where they were.
 #include <chrono>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -13,6 +14,7 @@
 #include "tests/support/failing_disk.h"
 #include "tests/support/ffmpeg.h"
 #include "tests/support/host_folder.h"
+#include "tests/support/slowness.h"
 #include "tests/support/sound_movie.h"
 
 namespace {
@@ -615,6 +617,31 @@ TEST_F(LostClips, AreMissingWithTheirSilentSoundWhenTheyWereRenderedAnew) {
   EXPECT_EQ(GetMediaSample(GetTrackMedia(GetMovieIndTrack(project, 2)), data, 0, &size, 0, nullptr, nullptr,
                            nullptr, nullptr, 1, nullptr, nullptr),
             unresolvedDataRef);
+  DisposeMovie(project);
+}
+
+// Its pictures and its silent microphones lie in thousands of places: one search answers for all tracks.
+TEST_F(LostClips, DoNotHoldUpTheProgramWhenLongOnesAreRenderedAnew) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const std::string clip = "disk/card/clip.mov";
+  std::string microphones;
+  for (int i = 0; i < 12; ++i) microphones += " -map 1";
+  const auto render = [&](const std::string& pictures) {
+    return ffmpeg("-f lavfi -i " + pictures + "=size=16x16:rate=25 -f lavfi -i anullsrc=r=8000:cl=mono" +
+                  " -map 0" + microphones + " -t 60 -c:v mjpeg -c:a pcm_s16le " +
+                  (folder_ / "home/rendered.mov").string());
+  };
+  ASSERT_TRUE(render("testsrc"));
+  copy("home/rendered.mov", clip);
+  makeProject({clip});
+  Movie project = open("home/project/film.mov");
+  ASSERT_TRUE(render("testsrc2"));
+  copy("home/rendered.mov", clip);
+  const std::clock_t start = std::clock();
+  EXPECT_EQ(GetMovieStatus(project, nullptr), unresolvedDataRef);
+  for (std::int32_t i = 1; i <= GetMovieTrackCount(project); ++i)
+    EXPECT_EQ(GetTrackStatus(GetMovieIndTrack(project, i)), unresolvedDataRef) << i;
+  EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC * slownessOfTests);
   DisposeMovie(project);
 }
 

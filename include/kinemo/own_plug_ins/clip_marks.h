@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <limits>
+#include <memory>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -83,6 +84,7 @@ enum class MovedBy { sizes, marks, anything };
 // whether one of the file's tracks has the media's samples in their order, and where they lie. Set: lets the media read them
 // there. `second value` is the address of a MovedClip, which Set gets with the stretches of all tracks.
 inline constexpr OSType mediaDataHasMoved = 'dmov';
+struct SearchedSamples;
 struct MovedClip {
   Handle alias;                      // of the file
   std::span<const DataUser> tracks;  // that have their samples in it
@@ -90,7 +92,8 @@ struct MovedClip {
   std::vector<MovedStretch>
       stretches;          // of the clip's other tracks, as far as they were found; Get adds those of this one
   const DataUser* track;  // that has the samples; NULL when it is another clip, or nobody can tell
-  std::size_t steps;      // that looking for all tracks took so far: a film can have any number
+  std::shared_ptr<SearchedSamples>
+      searched;  // what Get has read so far, and keeps as long as somebody looks for all tracks
 };
 
 // Get: the next clip behind an index that was lost since somebody asked last, because another program has written into its
