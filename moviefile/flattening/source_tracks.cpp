@@ -18,6 +18,7 @@
 #include "kinemo/own_plug_ins/encrypted_samples.h"
 #include "movie/chapters.h"
 #include "movie/edits.h"
+#include "movie/load_state.h"
 #include "movie/media.h"
 #include "movie/records.h"
 #include "movie/time_scale.h"
@@ -50,6 +51,12 @@ std::vector<Stretch> stretchesOf(Track track, std::size_t part = 0, Speeds speed
     start = end;
   }
   return all;
+}
+
+// Programs that write a clip anew often give it another timecode, or none. Nobody sees that, and a film is whole without it.
+bool isLostTimecode(Track track) {
+  const Media media = (*track)->media;
+  return media && (*media)->mediaType == 'tmcd' && GetTrackStatus_priv(track) == unresolvedDataRef;
 }
 
 bool playsAt(Speeds speeds, Track track) { return !stretchesOf(track, 0, speeds).empty(); }
@@ -205,7 +212,9 @@ void SourceTracks::group(Movie movie, bool onlyEnabled) {
   dropError("a film need not have any", findChapterTrack(movie, &chapters));
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     const Track track = (*movie)->tracks[i];
-    if ((onlyEnabled && !((*track)->versionFlags & trackEnabled)) || isHiddenList(track, chapters)) continue;
+    if ((onlyEnabled && !((*track)->versionFlags & trackEnabled)) || isHiddenList(track, chapters) ||
+        isLostTimecode(track))
+      continue;
     // Other programs refuse a film that has a media without samples. But one can be all there is, or give the film
     // its length.
     const bool isNeeded = !(*track)->media || !stretchesOf(track).empty() || (*track)->duration > end;

@@ -482,6 +482,36 @@ TEST_F(LostClips, AreReadWithTheirTimecodeAndASilentTrack) {
   EXPECT_TRUE(plays() == before);
 }
 
+// Nobody sees it, but without pictures there is no film.
+TEST_F(LostClips, AreExportedAfterTheyGotAnotherTimecodeOrNone) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const std::string clip = "disk/card/clip.mov";
+  const auto render = [&](const std::string& pictures, const std::string& timecode) {
+    return ffmpeg("-f lavfi -i " + pictures + "=size=64x48:rate=25 -t 1 -c:v mjpeg " + timecode + ' ' +
+                  (folder_ / "home/rendered.mov").string());
+  };
+  ASSERT_TRUE(render("testsrc", "-timecode 10:00:00:00"));
+  copy("home/rendered.mov", clip);
+  makeProject({clip});
+  Movie project = nullptr;
+  for (const char* const timecode : {"-timecode 02:00:00:00", ""}) {
+    DisposeMovie(project);
+    ASSERT_TRUE(render("testsrc", timecode));
+    copy("home/rendered.mov", clip);
+    project = open("home/project/film.mov");
+    EXPECT_TRUE(isExported(project)) << timecode;
+    const OwnedHandle converted(aliasOf("home/converted.mov"));
+    EXPECT_EQ(ConvertMovieToDataRef(project, nullptr, converted, 'alis', 'MooV', 'test',
+                                    conversionReplacesFile, nullptr),
+              noErr)
+        << timecode;
+  }
+  ASSERT_TRUE(render("testsrc2", ""));
+  copy("home/rendered.mov", clip);
+  EXPECT_FALSE(isExported(project));
+  DisposeMovie(project);
+}
+
 // Nobody looks between the titles. Silence is known only by the pictures beside it.
 TEST_F(LostClips, AreReadInPartsThatCameBeforeAndAfterTheirTitle) {
   if (!hasFFmpeg()) GTEST_SKIP();
