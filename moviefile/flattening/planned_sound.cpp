@@ -36,14 +36,14 @@ TimeValue64 lengthOfPacket(Handle description, TimeScale scale) {
   return format.sampleRate > 0 ? std::llround(format.framesPerPacket * scale / format.sampleRate) : 0;
 }
 
-bool hasNormalSpeed(Track track) {
+}  // namespace
+
+bool PlannedSound::hasNormalSpeed(Track track) {
   return std::all_of(trackEdits(track), trackEdits(track) + (*track)->edits.count,
                      [](const TrackEditEntry& edit) {
                        return edit.mediaTime < 0 || edit.mediaRate == 0 || edit.mediaRate == fixedOne;
                      });
 }
-
-}  // namespace
 
 bool PlannedSound::canPlan(Track track) {
   if (!plays(track, 'soun') || !hasNormalSpeed(track)) return false;

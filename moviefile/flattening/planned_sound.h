@@ -18,6 +18,7 @@ class PlannedSound : public PlannedTrack {
   PlannedSound(Track from, Track to, SampleWriter* writer, TimeValue end, Speeds speeds)
       : PlannedTrack(from, to, writer, end), beginsAtOnce_(speeds == Speeds::normal) {}
   static bool canPlan(Track track);
+  static bool hasNormalSpeed(Track track);
   [[nodiscard]] OSErr plan() override;
 
  private:

@@ -25,6 +25,8 @@
 #include "movie/track.h"
 #include "movie/track_references.h"
 #include "moviefile/flattening/names_and_data.h"
+#include "moviefile/flattening/planned_sound.h"
+#include "moviefile/flattening/silent_edits.h"
 
 namespace {
 
@@ -34,8 +36,11 @@ struct Stretch {
   std::size_t part;  // which track that is
 };
 
-bool isAmong(Speeds speeds, Fixed rate) {
-  return speeds == Speeds::all || (speeds == Speeds::normal) == (rate == 0 || rate == fixedOne);
+bool isAmong(Speeds speeds, Track track, std::int32_t edit) {
+  if (speeds == Speeds::all) return true;
+  const Fixed rate = trackEdits(track)[edit].mediaRate;
+  const bool isNormal = rate == 0 || rate == fixedOne;
+  return speeds == Speeds::normal ? isNormal : !isNormal && !playsSilence(track, edit);
 }
 
 std::vector<Stretch> stretchesOf(Track track, std::size_t part = 0, Speeds speeds = Speeds::all) {
@@ -44,7 +49,7 @@ std::vector<Stretch> stretchesOf(Track track, std::size_t part = 0, Speeds speed
   for (std::int32_t i = 0; i < (*track)->edits.count; ++i) {
     const TrackEditEntry& edit = trackEdits(track)[i];
     const TimeValue64 end = start + edit.trackDuration;
-    if (edit.mediaTime >= 0 && end > start && isAmong(speeds, edit.mediaRate)) {
+    if (edit.mediaTime >= 0 && end > start && isAmong(speeds, track, i)) {
       if (all.empty() || all.back().end < start) all.push_back({start, start, part});
       all.back().end = end;
     }
@@ -69,7 +74,7 @@ bool playTogether(const std::vector<Stretch>& first, const std::vector<Stretch>&
   return false;
 }
 
-bool playTogether(Track a, Track b, Speeds speeds = Speeds::all) {
+bool playTogether(Track a, Track b, Speeds speeds) {
   return playTogether(stretchesOf(a, 0, speeds), stretchesOf(b, 0, speeds));
 }
 
@@ -136,14 +141,41 @@ bool changesWhatIsInFront(Track track, Track first) {
   const Movie movie = (*track)->movie;
   return std::any_of((*movie)->tracks, (*movie)->tracks + (*movie)->trackCount, [&](Track other) {
     const auto depth = depthOf(other);
-    return depth > ends.first && depth < ends.second && playTogether(track, other) && hasPictures(other);
+    return depth > ends.first && depth < ends.second && playTogether(track, other, Speeds::all) &&
+           hasPictures(other);
   });
 }
 
-bool canFollow(Track track, const std::vector<Track>& parts, Speeds speeds = Speeds::all) {
+bool changesFormat(const std::vector<Track>& parts) {
+  std::vector<SampleFormat> formats;
+  for (const Track part : parts) {
+    if (const Media media = (*part)->media)
+      std::ranges::copy(sampleFormatsOf(media), std::back_inserter(formats));
+  }
+  return std::ranges::any_of(formats, [&](const SampleFormat& each) {
+    return tellsOfChanges(each.sound.format) && each != formats[0];
+  });
+}
+
+// What plays at another speed needs an edit of its own. But where sound of several formats has several edits, other programs
+// take one format for another. So they get all that plays at normal speed in one edit, and the rest in a later track, which
+// they leave out.
+bool needSeparateSpeeds(const std::vector<Track>& parts) {
+  return !std::ranges::all_of(parts, PlannedSound::hasNormalSpeed) &&
+         std::ranges::any_of(parts, [](Track part) { return playsAt(Speeds::normal, part); }) &&
+         changesFormat(parts) && !hasAlternates(parts[0]);
+}
+
+bool needTwoTracks(Track a, Track b) {
+  return playTogether(a, b, Speeds::all) &&
+         (playTogether(a, b, Speeds::normal) || playTogether(a, b, Speeds::others) ||
+          !needSeparateSpeeds({a, b}));
+}
+
+bool canFollow(Track track, const std::vector<Track>& parts) {
   // Each track is compared with all others: so what takes longest comes last.
   return lookAndSoundAlike(track, parts[0], trackEnabled | trackUsage) &&
-         std::ranges::none_of(parts, [&](Track part) { return playTogether(part, track, speeds); }) &&
+         std::ranges::none_of(parts, [&](Track part) { return needTwoTracks(part, track); }) &&
          haveLikeMedia(parts[0], track) && !hasAlternates(track) && !hasAlternates(parts[0]) &&
          !(hasPictures(track) && changesWhatIsInFront(track, parts[0]));
 }
@@ -164,17 +196,6 @@ bool isHiddenList(Track list, Track seen) {
          std::ranges::none_of(all, [&](Track track) {
            return namesAsChapters(track, list) && (namesAsChapters(track, seen) || hasAlternates(track));
          });
-}
-
-bool changesFormat(const SourceTrack& source) {
-  std::vector<SampleFormat> formats;
-  for (const Track part : source.parts) {
-    if (const Media media = (*part)->media)
-      std::ranges::copy(sampleFormatsOf(media), std::back_inserter(formats));
-  }
-  return std::ranges::any_of(formats, [&](const SampleFormat& each) {
-    return tellsOfChanges(each.sound.format) && each != formats[0];
-  });
 }
 
 bool holdsEncrypted(const SourceTrack& source) {
@@ -230,34 +251,13 @@ void SourceTracks::group(Movie movie, bool onlyEnabled) {
   }
 }
 
-// What plays at another speed needs an edit of its own. But where sound of several formats has several edits, other programs
-// take one format for another. So they get all that plays at normal speed in one edit, and the rest in a later track, which
-// they leave out. A film that was saved before has such a track already.
 void SourceTracks::separateSpeeds() {
-  const auto plays = [](const SourceTrack& source, Speeds speeds) {
-    return std::ranges::any_of(source.parts, [&](Track part) { return playsAt(speeds, part); });
-  };
-  for (std::size_t i = 0; i < all_.size(); ++i) {
-    if (all_[i].speeds != Speeds::all || !plays(all_[i], Speeds::normal) || !changesFormat(all_[i]) ||
-        hasAlternates(all_[i].parts[0]))
-      continue;
-    SourceTrack others{all_[i].parts, nullptr, GapShows::nothing, Speeds::others};
-    for (std::size_t next = i + 1; next < all_.size();) {
-      const std::vector<Track>& parts = all_[next].parts;
-      const bool belongs = all_[next].speeds == Speeds::all && !plays(all_[next], Speeds::normal) &&
-                           std::ranges::all_of(parts, [&](Track part) {
-                             return canFollow(part, others.parts, Speeds::others);
-                           });
-      if (belongs) {
-        std::ranges::copy(parts, std::back_inserter(others.parts));
-        all_.erase(all_.begin() + static_cast<std::ptrdiff_t>(next));
-      } else {
-        ++next;
-      }
-    }
-    if (!plays(others, Speeds::others)) continue;
+  for (std::size_t i = 0, count = all_.size(); i < count; ++i) {
+    const std::vector<Track> parts = all_[i].parts;
+    if (!needSeparateSpeeds(parts)) continue;
     all_[i].speeds = Speeds::normal;
-    all_.push_back(std::move(others));
+    if (std::ranges::any_of(parts, [](Track part) { return playsAt(Speeds::others, part); }))
+      all_.push_back({parts, nullptr, GapShows::nothing, Speeds::others});
   }
 }
 

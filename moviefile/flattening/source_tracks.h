@@ -15,7 +15,7 @@ enum class GapShows {
   othersBehind,
 };
 
-enum class Speeds { all, normal, others };
+enum class Speeds { all, normal, others };  // silence at another speed is only among all
 
 struct SourceTrack {
   std::vector<Track> parts;  // of the movie, from the first

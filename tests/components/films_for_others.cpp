@@ -529,12 +529,19 @@ TEST(FilmsForOthers, PlayClipsOfSeveralRatesBesideSlowAndFastOnes) {
     double time;
     int here, elsewhere;
   };
-  const std::pair<const char*, std::vector<Moment>> films[] = {
-      {"speed 0.5 1 2", {{0.4, 6, 6}, {0.6, 3, 0}, {2.4, 3, 0}, {2.6, 6, 6}, {3.1, 10, 10}, {6, 6, 6}}},
-      {"speed 0 2 4", {{0.1, 3, 0}, {3.9, 3, 0}, {4.1, 10, 10}, {5.9, 10, 10}, {7, 6, 6}}},
+  struct Film {
+    const char *steps, *back;
+    std::vector<Moment> moments;
+  };
+  const Film films[] = {
+      {"speed 0.5 1 2",
+       "speed 0.5 2 1",
+       {{0.4, 6, 6}, {0.6, 3, 0}, {2.4, 3, 0}, {2.6, 6, 6}, {3.1, 10, 10}, {6, 6, 6}}},
+      {"speed 0 2 4", "speed 0 4 2", {{0.1, 3, 0}, {3.9, 3, 0}, {4.1, 10, 10}, {5.9, 10, 10}, {7, 6, 6}}},
       {"speed 1.5 1 0.5",
+       "speed 1.5 0.5 1",
        {{1.4, 6, 6}, {1.6, 12, 0}, {1.9, 20, 0}, {2.1, 10, 10}, {3.4, 10, 10}, {3.6, 6, 6}}}};
-  for (const auto& [steps, moments] : films) {
+  for (const auto& [steps, back, moments] : films) {
     for (const Movie source : {clips, joined.movie}) {
       SCOPED_TRACE(std::string(steps) + (source == clips ? "" : ", of a film that was saved before"));
       const Movie film = NewMovie(newMovieActive);
@@ -554,6 +561,25 @@ TEST(FilmsForOthers, PlayClipsOfSeveralRatesBesideSlowAndFastOnes) {
       ASSERT_EQ(save(saved.movie, inOnePiece, "again.mov"), noErr);
       EXPECT_EQ(ffprobe("again.mov", "stream=codec_type").size(), 2U);
       EXPECT_TRUE(isFirstPlayed("again.mov"));
+      // Taken back one after the other.
+      const MovieIn again("again.mov");
+      edit(again.movie, back);
+      ASSERT_EQ(save(again.movie, inOnePiece, "half.mov"), noErr);
+      EXPECT_EQ(ffprobe("half.mov", "stream=codec_type").size(), 2U);
+      EXPECT_TRUE(isFirstPlayed("half.mov"));
+      edit(saved.movie, "speed 4.5 1 0.5");
+      edit(saved.movie, back);
+      ASSERT_EQ(save(saved.movie, inOnePiece, "normal.mov"), noErr);
+      EXPECT_EQ(ffprobe("normal.mov", "stream=codec_type").size(), 1U);
+      for (const char* const name : {"half.mov", "normal.mov"}) {
+        const MovieIn film(name);
+        Here here(film.movie);
+        Elsewhere elsewhere(name, false);
+        for (const auto& [time, tone] : {std::pair(0.4, 6), {1.2, 6}, {1.8, 6}, {2.2, 10}}) {
+          EXPECT_NEAR(here.sound(time), tone, 1) << name << ' ' << time;
+          EXPECT_NEAR(elsewhere.sound(time), tone, 1) << name << ' ' << time;
+        }
+      }
     }
   }
   DisposeMovie(clips);
