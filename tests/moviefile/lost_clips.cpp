@@ -652,6 +652,7 @@ TEST_F(LostClips, AreMissingWithTheirSilentSoundWhenTheyWereRenderedAnew) {
 
 // Its pictures and its silent microphones lie in thousands of places: one search answers for all tracks.
 TEST_F(LostClips, DoNotHoldUpTheProgramWhenLongOnesAreRenderedAnew) {
+  if (slownessOfTests > 1) GTEST_SKIP() << "the first machine tells how long it takes";
   if (!hasFFmpeg()) GTEST_SKIP();
   const std::string clip = "disk/card/clip.mov";
   std::string microphones;
@@ -671,7 +672,7 @@ TEST_F(LostClips, DoNotHoldUpTheProgramWhenLongOnesAreRenderedAnew) {
   EXPECT_EQ(GetMovieStatus(project, nullptr), unresolvedDataRef);
   for (std::int32_t i = 1; i <= GetMovieTrackCount(project); ++i)
     EXPECT_EQ(GetTrackStatus(GetMovieIndTrack(project, i)), unresolvedDataRef) << i;
-  EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC * slownessOfTests);
+  EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC);
   DisposeMovie(project);
 }
 
